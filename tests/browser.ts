@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright-core';
 import {
   createDisableFeaturesSwitch,
-  getMemoryReuseBrowserSwitches,
+  getBrowserSwitchesForFasterMemoryAllocation,
 } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
@@ -32,7 +32,7 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...getMemoryReuseBrowserSwitches(...ENABLED_BY_PLAYWRIGHT),
+      ...getBrowserSwitchesForFasterMemoryAllocation(...ENABLED_BY_PLAYWRIGHT),
       createDisableFeaturesSwitch(...DISABLED_BY_PLAYWRIGHT),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],

@@ -26,8 +26,8 @@ import { createCheckoutWatchFilter } from '../app/features/project-source/main/w
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { getWorktreesFolder, runGit, runGitListCommand } from '../base/node/git';
-import { runProgramsThroughLauncher } from '../base/node/program-launcher';
+import { getWorktreesFolder, runGit, runGitAndSplitOutputAtNul } from '../base/node/git';
+import { setLauncherForChildProcesses } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import {
@@ -132,7 +132,7 @@ function createServices(): HostOperationServices {
 }
 
 async function measureMove(): Promise<void> {
-  const changed = await runGitListCommand(['diff', '--name-only', '-z'], root);
+  const changed = await runGitAndSplitOutputAtNul(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   const services = createServices();
   const [plain, moves]: [number[], number[]] = [[], []];
@@ -173,7 +173,7 @@ async function measureFirstChanges(): Promise<void> {
     const { outcome } = await queue.run(request, router.execute);
     if (outcome?.$case !== 'result') throw new Error(outcome?.error.message);
   };
-  const changed = await runGitListCommand(['diff', '--name-only', '-z'], root);
+  const changed = await runGitAndSplitOutputAtNul(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   let moves = 0;
   const move = () => copyToWorktree(root, join(folders, `bare-${++moves}`), changed);
@@ -240,7 +240,7 @@ async function measureAll(): Promise<void> {
 }
 
 // Starts git through the launcher process, as the application does.
-runProgramsThroughLauncher(join(SCRIPTS, 'main/program-launcher.js'));
+setLauncherForChildProcesses(join(SCRIPTS, 'main/program-launcher.js'));
 if (selectedMeasurement && !MEASURES[selectedMeasurement])
   throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[selectedMeasurement]?.() : measureAll());

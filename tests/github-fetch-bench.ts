@@ -8,7 +8,7 @@ import { commitFile, makeRepository } from '../app/features/project-source/main/
 import { runGit } from '../base/node/git';
 import { setNetworkEnvironmentProvider } from '../base/node/git/network-environment';
 import { readGitHubApp } from '../local/cloud/github/github-app';
-import { connectTestRuntime } from '../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 import { startTestService, type TestCaller } from '../local/cloud/test-service';
 import { GitHub, type User } from './github/github';
 import { measureTime, median, runPlainGit } from './large-project';
@@ -59,7 +59,7 @@ export async function measureGitHubFetch(): Promise<number> {
     await github.signIn(home, null);
     const ann = await service.signIn('host');
     const digest = createHash('sha256').update('proof').digest('hex');
-    await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
+    await connectSimulatedAgentRuntime(service.address, ann.token, 'runtime', [], digest);
     await connect(github, ann, ada);
 
     const work = join(home, 'shop');

@@ -1,4 +1,4 @@
-import type { connectTestRuntime } from '../local/cloud/test-clients';
+import type { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 
 const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
 
@@ -15,7 +15,7 @@ export const store = new DraftStore();
 
 ${PARAGRAPH}`;
 
-type Runtime = Awaited<ReturnType<typeof connectTestRuntime>>;
+type Runtime = Awaited<ReturnType<typeof connectSimulatedAgentRuntime>>;
 
 /** Sends prompts to a chat, and lets the simulated agent runtime give the same answer to each of them. */
 export async function addTurns(

@@ -12,7 +12,7 @@ import {
   setGitIdentity,
 } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { connectTestRuntime } from '../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 import { WAIT } from './eventually';
 import { makeFiles } from './large-project';
 import { addTurns } from './long-chat';
@@ -42,7 +42,11 @@ async function changeManyFiles(project: string): Promise<void> {
 async function makeChats(working: WorkingApplication, originRuntimeId: string) {
   const { ask, cloud } = working;
   const { access_token } = await ask('POST', '/auth/dev-login', { profile: 'host' });
-  const runtime = await connectTestRuntime(cloud.address, String(access_token), originRuntimeId);
+  const runtime = await connectSimulatedAgentRuntime(
+    cloud.address,
+    String(access_token),
+    originRuntimeId,
+  );
   const makeChat = async (turns: number) => {
     const chat = await working.newChat();
     await addTurns(ask, runtime, chat, { count: turns });

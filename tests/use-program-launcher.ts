@@ -1,5 +1,5 @@
-import { runProgramsThroughLauncher } from '../base/node/program-launcher';
+import { setLauncherForChildProcesses } from '../base/node/program-launcher';
 
 // Starts programs from a small separate process, because a large process, such as that of a test, starts them more
 // slowly.
-runProgramsThroughLauncher(String(process.env.PROGRAM_LAUNCHER));
+setLauncherForChildProcesses(String(process.env.PROGRAM_LAUNCHER));

@@ -9,7 +9,7 @@ import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/
 import { SETTING } from '../base/common/setting-names';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
-import { connectTestRuntime } from '../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
 import { STEP_TIMEOUT_MS } from './step-timeout';
@@ -74,7 +74,10 @@ export interface WindowPage {
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
   /** Connects a simulated agent runtime to the cloud service. */
-  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof connectTestRuntime>;
+  linkRuntime(
+    originRuntimeId: string,
+    running?: OpenTurn[],
+  ): ReturnType<typeof connectSimulatedAgentRuntime>;
   close(): Promise<void>;
 }
 
@@ -153,7 +156,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
       await page.goto(window.origin + path);
     },
     linkRuntime: (originRuntimeId, running) =>
-      connectTestRuntime(address, access_token, originRuntimeId, running),
+      connectSimulatedAgentRuntime(address, access_token, originRuntimeId, running),
     async restartService() {
       await service.close();
       service = await startService();

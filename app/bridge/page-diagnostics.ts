@@ -52,7 +52,7 @@ export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): 
   });
 
   if (PerformanceObserver?.supportedEntryTypes?.includes('longtask')) {
-    const isWorthReporting = createLongTaskReportFilter();
+    const isWorthReporting = createRateLimiterForLongTaskReports();
     new PerformanceObserver((entries) => {
       for (const { duration, startTime } of entries.getEntries()) {
         if (isWorthReporting(duration, startTime)) {
@@ -67,7 +67,10 @@ export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): 
  * Returns a function that decides whether a long task is reported. At most one is reported every five seconds, so that
  * a slow page doesn't fill the log.
  */
-export function createLongTaskReportFilter(): (durationMs: number, startTimeMs: number) => boolean {
+export function createRateLimiterForLongTaskReports(): (
+  durationMs: number,
+  startTimeMs: number,
+) => boolean {
   let lastReportedMs = Number.NEGATIVE_INFINITY;
   return (durationMs, startTimeMs) => {
     if (durationMs < MIN_REPORTED_TASK_MS) return false;

@@ -16,15 +16,15 @@ export interface WatchChannels<Subject, Event> {
  * Subscribes to the changes of a subject, such as a file, and returns the id of the subscription. If the main process
  * refuses, rejects with its error message, or with `fallbackMessage` if it has sent none.
  */
-export async function openSubscription<Subject>(
+export async function subscribeAndGetId<Subject>(
   endpoint: BridgeEndpoint,
-  channel: WatchChannels<Subject, unknown>['subscribe'],
-  subject: Subject,
-  fallbackMessage: string,
+  subscribeChannel: WatchChannels<Subject, unknown>['subscribe'],
+  watchedSubject: Subject,
+  defaultErrorMessage: string,
 ): Promise<string> {
-  const response = await sendRequest(endpoint, channel, subject);
+  const response = await sendRequest(endpoint, subscribeChannel, watchedSubject);
   if (response?.success && response.subscriptionId) return response.subscriptionId;
-  throw new Error((!response?.success && response?.error) || fallbackMessage);
+  throw new Error((!response?.success && response?.error) || defaultErrorMessage);
 }
 
 /**
@@ -38,7 +38,7 @@ export async function watch<Subject, Event extends { subscriptionId: string }>(
   fallbackMessage: string,
   onChange: (event: Event) => void,
 ): Promise<WatchHandle> {
-  const subscriptionId = await openSubscription(
+  const subscriptionId = await subscribeAndGetId(
     endpoint,
     channels.subscribe,
     subject,

@@ -2,17 +2,17 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getErrorMessage } from '../../base/common/message-of';
-import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
-import { runProgramsThroughLauncher } from '../../base/node/program-launcher';
-import { setAccessGuardScript } from '../../base/node/visitor-guard';
+import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
+import { setLauncherForChildProcesses } from '../../base/node/program-launcher';
+import { setScriptThatRestrictsServersToCurrentUser } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
-keepRunningAfterOutputCloses();
+preventCrashWhenStandardOutputCloses();
 
 const scriptFolder = import.meta.dirname;
-runProgramsThroughLauncher(join(scriptFolder, 'program-launcher.js'));
-setAccessGuardScript(join(scriptFolder, 'visitor-guard.cjs'));
+setLauncherForChildProcesses(join(scriptFolder, 'program-launcher.js'));
+setScriptThatRestrictsServersToCurrentUser(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import { setupAsyncQuitGate } from './quit-gate';
-import { closeServices, QUIT_ORDER, SERVICES } from './services';
+import { closeApplicationServices, QUIT_ORDER, SERVICES } from './services';
 import type { Service } from './services/service';
 
 /** Simulates the application. `quit()` calls all listeners, and succeeds unless one of them prevents it. */
@@ -94,7 +94,7 @@ describe('quitting the application', () => {
         application,
         log,
         cleanUp: () =>
-          closeServices(services, { broken: '', last: 'value' }, ['broken', 'last'], {
+          closeApplicationServices(services, { broken: '', last: 'value' }, ['broken', 'last'], {
             serviceMs: 5,
             allMs: 1000,
           }),

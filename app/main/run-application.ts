@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
-import { reportToStartScript } from '../../base/node/start-script-messages';
+import { logAndPrintInTerminal } from '../../base/node/start-script-messages';
 import { isLoopbackUrl } from '../shared/loopback-url';
 import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
@@ -8,7 +8,12 @@ import { createContentSecurityPolicy } from './content-security-policy';
 import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
 import { setupAsyncQuitGate } from './quit-gate';
 import { redactUrl, resolveApiBaseUrl } from './release-configuration';
-import { closeServices, createServices, QUIT_ORDER, SERVICES } from './services';
+import {
+  closeApplicationServices,
+  createApplicationServices,
+  QUIT_ORDER,
+  SERVICES,
+} from './services';
 import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
@@ -25,7 +30,7 @@ export async function runApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation,
-    getUnconfirmedQuitSignal,
+    getSignalForQuitWithoutConfirmation,
     cancelQuit,
     launchLinks,
     windowPositionStore,
@@ -33,7 +38,7 @@ export async function runApplication(
   }: ApplicationStart,
 ): Promise<void> {
   // Stops if the application was told to quit while its modules were loading.
-  if (getUnconfirmedQuitSignal().aborted) return;
+  if (getSignalForQuitWithoutConfirmation().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
   const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
@@ -55,9 +60,9 @@ export async function runApplication(
     if (isInstallingUpdate()) return true;
     await waitUntilDraftsAreSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
-    if (getUnconfirmedQuitSignal().aborted) {
+    if (getSignalForQuitWithoutConfirmation().aborted) {
       if (!isLoss) return true;
-      reportToStartScript(
+      logAndPrintInTerminal(
         'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
       );
     }
@@ -65,14 +70,14 @@ export async function runApplication(
       windows,
       mainWindow.current(),
       { restart: restartRequested, unsafeHandoff: isMovingChat(), losesUnsentText: isLoss },
-      isLoss ? undefined : getUnconfirmedQuitSignal(),
+      isLoss ? undefined : getSignalForQuitWithoutConfirmation(),
     );
     if (!isConfirmed) {
       restartRequested = false;
       cancelQuit();
       return false;
     }
-    if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
+    if (getSignalForQuitWithoutConfirmation().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
   };
@@ -107,8 +112,8 @@ export async function runApplication(
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
   const serviceLabel = `Cloud service${isLoopbackUrl(apiBaseUrl) ? ' on this computer' : ''}`;
-  reportToStartScript(`Data folder: ${userDataPath}. ${serviceLabel}: ${redactUrl(apiBaseUrl)}`);
-  const services = createServices(SERVICES, {
+  logAndPrintInTerminal(`Data folder: ${userDataPath}. ${serviceLabel}: ${redactUrl(apiBaseUrl)}`);
+  const services = createApplicationServices(SERVICES, {
     shell,
     diagnostics,
     env,
@@ -127,7 +132,7 @@ export async function runApplication(
   isInstallingUpdate = services.updates.updater.isInstalling;
   isMovingChat = services.runtimeHandoff.hasUnsafeOperations;
   losesWords = () => services.keptTexts.wouldLoseUnsentText();
-  cleanUp = () => closeServices(SERVICES, services, QUIT_ORDER);
+  cleanUp = () => closeApplicationServices(SERVICES, services, QUIT_ORDER);
   application.on('activate', () => {
     if (isQuitting()) return;
     if (mainWindow.current()) {

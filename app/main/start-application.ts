@@ -1,7 +1,7 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
-import { reportCanceledQuit } from '../../base/node/start-script-messages';
+import { notifyStartScriptThatUserCanceledQuit } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectLaunchLinks, type LaunchLinks } from './sign-in/launch-links';
@@ -15,7 +15,7 @@ export interface ApplicationStart {
   /** Quits without asking the user, for the start script and other programs that control the application. */
   quitWithoutConfirmation: () => void;
   /** Returns a signal that aborts when `quitWithoutConfirmation` is called. */
-  getUnconfirmedQuitSignal: () => AbortSignal;
+  getSignalForQuitWithoutConfirmation: () => AbortSignal;
   /** Must be called when the user has decided not to quit, so that the next request to quit starts anew. */
   cancelQuit: () => void;
   launchLinks: LaunchLinks;
@@ -68,8 +68,8 @@ export async function startApplication(
   application.userDataFolder = userDataPath;
 
   if (isPackagedApp && process.platform === 'darwin') {
-    const { mustExitForUpdateInstall } = await import('./updates/update-journal');
-    if (await mustExitForUpdateInstall(userDataPath)) {
+    const { isUpdateBeingInstalled } = await import('./updates/update-journal');
+    if (await isUpdateBeingInstalled(userDataPath)) {
       application.exit(0);
       return null;
     }
@@ -103,9 +103,9 @@ export async function startApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation: quitWithoutQuestion,
-    getUnconfirmedQuitSignal: () => unconfirmedQuit.signal,
+    getSignalForQuitWithoutConfirmation: () => unconfirmedQuit.signal,
     cancelQuit() {
-      if (unconfirmedQuit.signal.aborted) reportCanceledQuit();
+      if (unconfirmedQuit.signal.aborted) notifyStartScriptThatUserCanceledQuit();
       unconfirmedQuit = new AbortController();
     },
     launchLinks: openingLinks,

@@ -25,7 +25,7 @@ export const sameLoopbackOrigin = (first: URL, second: URL): boolean =>
   getPort(first) === getPort(second);
 
 /** Returns the second URL with the origin of the first. */
-export const copyOriginToUrl = ({ origin }: URL, { pathname, search, hash }: URL): string =>
+export const combineOriginAndPath = ({ origin }: URL, { pathname, search, hash }: URL): string =>
   origin + pathname + search + hash;
 
 /** Returns the URL with another port. */

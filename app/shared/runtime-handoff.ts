@@ -105,7 +105,7 @@ export const isHandoffInFlight = ({ phase }: HandoffState): boolean =>
 export const isCloudAuthority = ({ phase, direction }: HandoffState): boolean =>
   phase === 'active_cloud' || (phase === 'failed' && direction === 'to_local');
 
-export const hasChatReturnedToComputer = ({ phase, direction }: HandoffState): boolean =>
+export const isMoveFromCloudToComputerComplete = ({ phase, direction }: HandoffState): boolean =>
   phase === 'idle' && direction === 'to_local';
 
 /**
@@ -127,5 +127,8 @@ export const CLOUD_WAKE = {
 };
 
 /** Returns why the sandbox can't wake up, or null if it may still wake up. */
-export const findSandboxWakeFailure = ({ state, failure_reason }: CloudActivity): string | null =>
+export const getReasonWhyCloudSandboxCannotResume = ({
+  state,
+  failure_reason,
+}: CloudActivity): string | null =>
   state === 'suspended' || state === 'degraded' ? (failure_reason ?? null) : null;

@@ -1,12 +1,12 @@
 /** The messages between the page of an application window and the main process. */
 import { event } from '../shared/channels/channel';
-import type { PackedValue } from './value-serialization';
+import type { JsonPart } from './value-serialization';
 
 /**
  * A packed value together with its byte arrays, as it is sent. For each byte array, `attachments` contains the bytes as
  * Base64 if it is short, or else the id of the separate HTTP request that transfers it.
  */
-export interface TransferredValue extends PackedValue {
+export interface TransferredValue extends JsonPart {
   attachments?: (string | number)[];
 }
 

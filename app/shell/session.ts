@@ -10,7 +10,7 @@ export interface OutgoingRequest {
  * Returns the headers to send with a request. If the hook fails, the request is sent with its original
  * headers.
  */
-export type HeaderHook = (request: OutgoingRequest) => Promise<Record<string, string>>;
+export type RequestHeaderHook = (request: OutgoingRequest) => Promise<Record<string, string>>;
 
 export interface SchemeAnswer {
   status: number;
@@ -29,7 +29,7 @@ export interface ShellSession {
    * "https://api.example.com/*". For WebSocket addresses such as "wss://example.com/*" in guest pages, the
    * hook is called in advance, with the pattern itself as the URL.
    */
-  rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe;
+  rewriteRequestHeaders(addresses: string[], hook: RequestHeaderHook): Unsubscribe;
   /** Sets the rule that grants or denies permissions to pages. Without a rule, guest pages get none. */
   decidePermissions(rule: (permission: string, origin: string) => boolean): void;
   /** Sets the rule that allows or cancels downloads. Without a rule, guest pages can't download anything. */

@@ -1,5 +1,9 @@
 import { expect, it } from 'vitest';
-import { copyThroughSerialization, packValue, unpackValue } from './value-serialization';
+import {
+  copyThroughSerialization,
+  packValueIntoJsonAndBytes,
+  unpackValue,
+} from './value-serialization';
 
 it.each([
   ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
@@ -13,9 +17,9 @@ it.each([
   expect(copyThroughSerialization(value)).toEqual(value);
 });
 
-it('packValue does not modify the given value', () => {
+it('packValueIntoJsonAndBytes does not modify the given value', () => {
   const value = { content: new Uint8Array([7]) };
-  const { packed } = packValue(value);
+  const { packed } = packValueIntoJsonAndBytes(value);
   expect(packed.value).toEqual({ content: null });
   expect(value.content).toEqual(new Uint8Array([7]));
 });

@@ -7,7 +7,7 @@
 /** The keys and indexes that lead from a value to one of its parts. */
 export type ValuePath = (string | number)[];
 
-export interface PackedValue {
+export interface JsonPart {
   value: unknown;
   /** The positions of `undefined` values, which JSON would turn into null. */
   missing?: ValuePath[];
@@ -28,7 +28,10 @@ const LONGEST_INLINE_TEXT = 256 * 1024;
 /** The maximum size of a message, in bytes. Both sides refuse larger ones. */
 export const MAX_MESSAGE_BYTES = 128 * 1024 * 1024;
 
-export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Array[] } {
+export function packValueIntoJsonAndBytes(value: unknown): {
+  packed: JsonPart;
+  bytes: Uint8Array[];
+} {
   const missing: ValuePath[] = [];
   const bytes: Uint8Array[] = [];
   const bytePaths: ValuePath[] = [];
@@ -86,8 +89,8 @@ export function packValue(value: unknown): { packed: PackedValue; bytes: Uint8Ar
   };
 }
 
-/** Restores a value from the result of `packValue`. Throws a `TypeError` if the parts don't fit together. */
-export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): unknown {
+/** Restores a value from the result of `packValueIntoJsonAndBytes`. Throws a `TypeError` if the parts don't fit together. */
+export function unpackValue(packed: JsonPart, bytes: readonly Uint8Array[]): unknown {
   const root = { value: packed.value };
   for (const path of packed.missing ?? []) setAtPath(root, path, undefined);
   const bytePaths = packed.bytes ?? [];
@@ -105,7 +108,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
 
 /** Returns a copy of a value as the receiving process would get it. */
 export function copyThroughSerialization<Value>(value: Value): Value {
-  const { packed, bytes } = packValue(value);
+  const { packed, bytes } = packValueIntoJsonAndBytes(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),
     bytes.map((each) => each.slice()),

@@ -3,5 +3,5 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Returns the value if it is an object other than an array, or else an empty object. */
-export const recordOrEmpty = (value: unknown): Record<string, unknown> =>
+export const getRecordOrEmptyObject = (value: unknown): Record<string, unknown> =>
   isRecord(value) ? value : {};

@@ -21,7 +21,9 @@ type PromptProperty = keyof StoredNames;
 const NAMES = Object.entries(STORED_NAMES) as [PromptProperty, StoredNames[PromptProperty]][];
 
 /** Converts a prompt's properties to the names that the cloud service uses. Leaves out missing properties. */
-export const convertPromptToMetadata = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
+export const renamePromptPropertiesForCloudService = (
+  prompt: { readonly [Name in PromptProperty]?: unknown },
+) =>
   Object.fromEntries(
     NAMES.filter(([name]) => prompt[name] !== undefined).map(([name, storedName]) => [
       storedName,
@@ -29,7 +31,7 @@ export const convertPromptToMetadata = (prompt: { readonly [Name in PromptProper
     ]),
   );
 
-export const metadataToPrompt = <
+export const restorePromptPropertyNames = <
   Metadata extends { readonly [Name in StoredNames[PromptProperty]]?: unknown },
 >(
   metadata: Metadata,

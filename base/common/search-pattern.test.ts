@@ -1,5 +1,9 @@
 import { expect, it } from 'vitest';
-import { createSearchPattern, findMatchRanges, getUnicodeForms } from './search-pattern';
+import {
+  createSearchPattern,
+  findMatchRanges,
+  getUnicodeVariantsForSearch,
+} from './search-pattern';
 
 const WORDS = [
   'ガイド',
@@ -27,8 +31,8 @@ const WORDS = [
 it.each(WORDS)(
   'a search finds %s in all its Unicode forms, whichever of them the user has entered',
   (word) => {
-    for (const text of getUnicodeForms(word)) {
-      for (const query of getUnicodeForms(word.toLowerCase())) {
+    for (const text of getUnicodeVariantsForSearch(word)) {
+      for (const query of getUnicodeVariantsForSearch(word.toLowerCase())) {
         const found = findMatchRanges(`x${text}. ${text}`, createSearchPattern(query));
         expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
         expect(found[0]?.end).toBe(1 + text.length);
@@ -48,7 +52,7 @@ it('a search treats special characters literally, and never finds a letter witho
     ['각', '가'],
     ['é', 'e'],
   ] as const) {
-    for (const form of getUnicodeForms(text))
+    for (const form of getUnicodeVariantsForSearch(text))
       expect(findMatchRanges(form, createSearchPattern(part))).toEqual([]);
   }
 });

@@ -26,7 +26,7 @@ export const normalizeCharacters = (phrase: string): string =>
  * Returns the forms in which a text may be written: with composed letters, with decomposed ones, or with characters of
  * another width.
  */
-export function getUnicodeForms(phrase: string): Set<string> {
+export function getUnicodeVariantsForSearch(phrase: string): Set<string> {
   const composed = normalizeCharacters(phrase);
   const decomposed = composed.normalize('NFD');
   return new Set([
@@ -41,7 +41,7 @@ const COMBINING_CHARACTER = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9
 
 const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 const letterPattern = (letter: string) =>
-  `(?:${[...getUnicodeForms(letter)].map(escapePattern).join('|')})`;
+  `(?:${[...getUnicodeVariantsForSearch(letter)].map(escapePattern).join('|')})`;
 
 /**
  * Returns the source of a regular expression that matches a text in all its forms. `between` is a pattern for

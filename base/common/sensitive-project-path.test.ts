@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import {
-  isSensitiveEvenIfCommitted,
+  couldCommittedFileContainSecrets,
   isSensitiveProjectPath,
   soundsLikeSecret,
 } from './sensitive-project-path';
@@ -27,7 +27,7 @@ it.each([
 ])(
   'the file %s is treated as secret (uncommitted: %s, committed: %s, for collaborators: %s)',
   (path, ...expected) => {
-    const rules = [isSensitiveProjectPath, isSensitiveEvenIfCommitted, soundsLikeSecret];
+    const rules = [isSensitiveProjectPath, couldCommittedFileContainSecrets, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
   },
 );

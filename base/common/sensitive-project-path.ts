@@ -52,5 +52,5 @@ export const isSensitiveProjectPath = (path: string): boolean =>
  * Returns whether a file may contain a secret although the user has committed it. The word "token" in its path doesn't
  * count, because in committed files it usually refers to design tokens.
  */
-export const isSensitiveEvenIfCommitted = (path: string): boolean =>
+export const couldCommittedFileContainSecrets = (path: string): boolean =>
   isSensitiveProjectPath(path.replace(/token/gi, 'word'));

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { insertAfterUrls, splitIntoWords } from './unspaced-scripts';
+import { separateUrlsFromFollowingCjkText, splitIntoWords } from './unspaced-scripts';
 
 it.each([
   ['请看https://a.example/b|，然后告诉我', 'before a punctuation mark'],
@@ -10,9 +10,9 @@ it.each([
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
 ])(
-  'insertAfterUrls finds the end of a URL in text without spaces, marked "|" in %j (%s)',
+  'separateUrlsFromFollowingCjkText finds the end of a URL in text without spaces, marked "|" in %j (%s)',
   (ended) => {
-    expect(insertAfterUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
+    expect(separateUrlsFromFollowingCjkText(ended.replaceAll('|', ''), '|')).toBe(ended);
   },
 );
 

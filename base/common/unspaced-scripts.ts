@@ -40,7 +40,7 @@ const URL_WITH_END = new RegExp(
  * Inserts `separator` after each URL that is directly followed by a Chinese, Japanese or Korean letter or punctuation
  * mark.
  */
-export const insertAfterUrls = (text: string, separator: string): string =>
+export const separateUrlsFromFollowingCjkText = (text: string, separator: string): string =>
   text.replace(URL_WITH_END, (address, next?: string) => (next ? address + separator : address));
 
 const AROUND_WORD = `[\\s${PUNCTUATION}]*`;

@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { createForwardingServer } from './additional-server';
+import { createConnectionForwardingServer } from './additional-server';
 
 it('a forwarding server closes a connection as soon as the client has finished sending', async () => {
   const server = createServer((socket) => socket.resume());
-  for (const place of [server, createForwardingServer(server)]) {
+  for (const place of [server, createConnectionForwardingServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void place.close());
     const { port } = place.address() as AddressInfo;

@@ -19,7 +19,9 @@ export interface BrowserLaunch {
  * milliseconds. The browser reads only one `--enable-features` switch, so all other features to enable must be passed
  * as `additionalBrowserFeatures`.
  */
-export const getMemoryReuseBrowserSwitches = (...additionalBrowserFeatures: string[]): string[] => [
+export const getBrowserSwitchesForFasterMemoryAllocation = (
+  ...additionalBrowserFeatures: string[]
+): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
@@ -40,7 +42,7 @@ const QUIET_SWITCHES = [
   // Prevents the browser from asking for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  ...getMemoryReuseBrowserSwitches(),
+  ...getBrowserSwitchesForFasterMemoryAllocation(),
 ];
 
 const UNUSED_FEATURES = [
@@ -77,7 +79,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function getLocaleEnvironmentForFolderName(folder: string): Record<string, string> {
+export function getLocaleVariablesForNonAsciiPath(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -127,7 +129,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...getLocaleEnvironmentForFolderName(profileFolder) },
+        env: { ...env, ...process.env, ...getLocaleVariablesForNonAsciiPath(profileFolder) },
       },
     );
     return new BrowserProcess(child);

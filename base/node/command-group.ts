@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { CommandGuard } from './command-guard';
 import { endProcessTree } from './process-tree';
 
-interface CommandGroupOptions {
+interface ScriptProcessOptions {
   shell: string;
   folder: string;
   env: NodeJS.ProcessEnv;
@@ -12,7 +12,7 @@ interface CommandGroupOptions {
    * even if they have left its process group.
    */
   mark: string;
-  commandGuard: CommandGuard;
+  crashGuard: CommandGuard;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
    */
@@ -34,16 +34,16 @@ const OUTPUT_END_MS = 100;
 const DRAIN_MS = 5000;
 
 /** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
-export function startCommandGroup(
+export function startScriptWithProcessCleanup(
   script: string,
   {
     shell,
     folder,
     env,
-    mark: identifyingVariable,
-    commandGuard,
+    mark: uniqueEnvironmentVariable,
+    crashGuard,
     mergesOutputs = false,
-  }: CommandGroupOptions,
+  }: ScriptProcessOptions,
 ) {
   const child = spawn(shell, ['-c', ...(mergesOutputs ? [IN_ONE_PIPE, shell, script] : [script])], {
     cwd: folder,
@@ -53,11 +53,11 @@ export function startCommandGroup(
     env,
   });
   const { pid } = child;
-  if (pid) commandGuard.begun(pid);
+  if (pid) crashGuard.begun(pid);
 
   /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
-    endProcessTree(group, identifyingVariable).catch((error) => {
+    endProcessTree(group, uniqueEnvironmentVariable).catch((error) => {
       console.error('[commands] what a command has started could not be ended', error);
       return false;
     });
@@ -68,7 +68,7 @@ export function startCommandGroup(
       const closed = new Promise((resolve) => child.once('close', resolve));
       await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
-      if (pid && isOver) commandGuard.ended(pid);
+      if (pid && isOver) crashGuard.ended(pid);
       if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
       child.stdout.destroy();
       child.stderr.destroy();

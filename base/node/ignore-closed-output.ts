@@ -2,6 +2,6 @@
  * Keeps the process running after its output was closed, for example by `| head` or because the terminal was closed.
  * Without an error listener, the next line that the process prints would end it.
  */
-export function keepRunningAfterOutputCloses(): void {
+export function preventCrashWhenStandardOutputCloses(): void {
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 }

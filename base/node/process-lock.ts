@@ -79,7 +79,7 @@ interface ProcessLockOptions {
   timeoutMs?: number;
   /** The error message if another process still holds the lock after the time limit. */
   busy: string;
-  stuckMessage: string;
+  releaseFailedMessage: string;
 }
 
 /**
@@ -93,7 +93,7 @@ export async function acquireProcessLock(
     draft: temporaryPathPrefix = `${lockPath}.`,
     timeoutMs = TIMEOUT_MS,
     busy: busyMessage,
-    stuckMessage,
+    releaseFailedMessage,
   }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {
   const randomSuffix = randomBytes(8).toString('hex');
@@ -120,5 +120,6 @@ export async function acquireProcessLock(
     if (content === token) await rm(lockPath, { force: true });
     return true;
   };
-  return () => retryUntilTrue(() => runExclusively(lockPath, release), TIMEOUT_MS, stuckMessage);
+  return () =>
+    retryUntilTrue(() => runExclusively(lockPath, release), TIMEOUT_MS, releaseFailedMessage);
 }

@@ -99,7 +99,7 @@ let launcher: ProgramLauncher | null = null;
  * Makes this process run programs through a launcher process, which starts when the first program is run. Only Linux
  * needs this: other systems don't copy page tables to start a program.
  */
-export function runProgramsThroughLauncher(launcherScriptPath: string): void {
+export function setLauncherForChildProcesses(launcherScriptPath: string): void {
   if (process.platform === 'linux') script = launcherScriptPath;
 }
 

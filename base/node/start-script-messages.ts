@@ -2,7 +2,7 @@
  * Shows a line to the person who started the application: logs it, and sends it to the start script, which prints it.
  * The script writes all other output to a log file.
  */
-export function reportToStartScript(
+export function logAndPrintInTerminal(
   line: string,
   log: (line: string) => void = console.info,
 ): void {
@@ -14,7 +14,7 @@ export function reportToStartScript(
  * Tells the start script that the application continues to run: the script has asked it to quit, but the user has
  * decided against that.
  */
-export const reportCanceledQuit = (): void => send({ stays: true });
+export const notifyStartScriptThatUserCanceledQuit = (): void => send({ stays: true });
 
 function send(message: object): void {
   // Ignores errors, because the start script may have ended in the meantime.

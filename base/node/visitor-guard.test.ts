@@ -11,7 +11,10 @@ import {
   requestAsOtherUser,
   sendRequestsAsOtherUser,
 } from '../../tests/requests-as-other-user';
-import { getNodeOptionsWithAccessGuard, setAccessGuardScript } from './visitor-guard';
+import {
+  getNodeOptionsThatRestrictServerToCurrentUser,
+  setScriptThatRestrictsServersToCurrentUser,
+} from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
 const { isMainThread, Worker } = require('node:worker_threads');
@@ -44,13 +47,16 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
   await bundleScriptThatRefusesOtherUsers(folder);
-  setAccessGuardScript(join(folder, 'visitor-guard.cjs'));
+  setScriptThatRestrictsServersToCurrentUser(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-    env: { ...process.env, NODE_OPTIONS: getNodeOptionsWithAccessGuard('--no-deprecation') },
+    env: {
+      ...process.env,
+      NODE_OPTIONS: getNodeOptionsThatRestrictServerToCurrentUser('--no-deprecation'),
+    },
   });
   onTestFinished(() => void server.kill());
   let output = '';

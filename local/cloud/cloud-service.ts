@@ -5,7 +5,7 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { deriveOwnerProof, openDataFolder } from './data-folder';
+import { deriveSecretOfCloudServiceOwner, openDataFolder } from './data-folder';
 import { createErrorResponse } from './error-response';
 import type { GitHubApp } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
@@ -22,7 +22,7 @@ import {
 } from './request-checks';
 import { type CloudEnvironment, CloudError } from './service-module';
 import { createServiceModules } from './service-modules';
-import { listenOnStoredPort } from './stored-port';
+import { listenOnPortFromLastStart } from './stored-port';
 import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';
@@ -114,7 +114,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await deriveOwnerProof(options.dataFolder);
+    const proof = await deriveSecretOfCloudServiceOwner(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }
@@ -172,11 +172,11 @@ export async function startCloudService(options: CloudServiceOptions) {
     server.once('listening', () => {
       port = (server.address() as AddressInfo).port;
     });
-    listening = await listenOnStoredPort(server, {
+    listening = await listenOnPortFromLastStart(server, {
       folder: options.dataFolder,
       preferredPort: options.port,
-      inheritedDescriptors: options.inherited,
-      isReachedByName: true,
+      inheritedSocketDescriptors: options.inherited,
+      listensOnIpv4AndIpv6: true,
     });
     for (const area of areas) area.start?.();
   } catch (error) {

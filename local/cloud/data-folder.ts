@@ -51,8 +51,10 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function deriveOwnerProof(dataFolder: string): Promise<string | null> {
-  const text = await readFileIfPresent(getKeyFilePath(dataFolder));
+export async function deriveSecretOfCloudServiceOwner(
+  folderWithKeyFile: string,
+): Promise<string | null> {
+  const text = await readFileIfPresent(getKeyFilePath(folderWithKeyFile));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }

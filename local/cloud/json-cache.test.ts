@@ -1,7 +1,11 @@
 import { expect, it } from 'vitest';
-import { cacheJsonText, stringifyWithCache, wrapJsonText } from './json-cache';
+import {
+  cacheJsonOfUnchangingValue,
+  createPlaceholderForJsonText,
+  stringifyUsingCachedJson,
+} from './json-cache';
 
-it('stringifyWithCache converts an object to JSON only once, even if other objects contain it', () => {
+it('stringifyUsingCachedJson converts an object to JSON only once, even if other objects contain it', () => {
   let read = 0;
   const answer = {
     get content() {
@@ -10,12 +14,12 @@ it('stringifyWithCache converts an object to JSON only once, even if other objec
     },
   };
   const around = {
-    first: cacheJsonText(answer),
+    first: cacheJsonOfUnchangingValue(answer),
     list: [1, null, answer],
-    last: wrapJsonText('{"a":[]}'),
+    last: createPlaceholderForJsonText('{"a":[]}'),
   };
-  const text = stringifyWithCache(answer);
-  expect(stringifyWithCache(around)).toBe(
+  const text = stringifyUsingCachedJson(answer);
+  expect(stringifyUsingCachedJson(around)).toBe(
     `{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`,
   );
   expect(read).toBe(1);

@@ -4,23 +4,23 @@ const texts = new WeakMap<object, string>();
 const PLACEHOLDER = randomUUID();
 
 /**
- * Converts a value that will never change to JSON, and caches the text. `stringifyWithCache` then uses the cached text
+ * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached text
  * wherever it finds this value.
  */
-export function cacheJsonText<Value extends object>(value: Value): Value {
-  if (!texts.has(value)) texts.set(value, JSON.stringify(value));
-  return value;
+export function cacheJsonOfUnchangingValue<Value extends object>(unchangingValue: Value): Value {
+  if (!texts.has(unchangingValue)) texts.set(unchangingValue, JSON.stringify(unchangingValue));
+  return unchangingValue;
 }
 
-/** Wraps text that is already JSON. `stringifyWithCache` inserts it without parsing it. */
-export function wrapJsonText(text: string): object {
+/** Wraps text that is already JSON. `stringifyUsingCachedJson` inserts it without parsing it. */
+export function createPlaceholderForJsonText(jsonText: string): object {
   const value = {};
-  texts.set(value, text);
+  texts.set(value, jsonText);
   return value;
 }
 
 /** Works like `JSON.stringify`, but uses the cached texts of values. */
-export function stringifyWithCache(value: unknown): string {
+export function stringifyUsingCachedJson(value: unknown): string {
   // Writes a placeholder for each value that has a cached text, and then replaces each placeholder with that text.
   const cachedTexts: string[] = [];
   const json = JSON.stringify(value, (_name, member) => {

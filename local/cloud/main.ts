@@ -4,17 +4,17 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
-import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
-import { setAccessGuardScript } from '../../base/node/visitor-guard';
+import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
+import { setScriptThatRestrictsServersToCurrentUser } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, deriveOwnerProof, getKeyFilePath } from './data-folder';
+import { DataFolderInUse, deriveSecretOfCloudServiceOwner, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
 import {
   getInheritedSocketDescriptors,
-  isApplicationWaiting,
   RETRY_EXIT_CODE,
+  refuseConnectionsAndDetectApplication,
   restartServiceAfterCrash,
 } from './restart-after-crash';
 import { readStoredPort } from './stored-port';
@@ -110,7 +110,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await deriveOwnerProof(dataFolder);
+  const proof = await deriveSecretOfCloudServiceOwner(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -203,7 +203,8 @@ async function run() {
       if (isFolderInUse) retryForMs = OTHER_START_MS;
       else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
       if (Date.now() - startedAt >= retryForMs) {
-        const isAwaited = options.inherited && (await isApplicationWaiting(options.inherited));
+        const isAwaited =
+          options.inherited && (await refuseConnectionsAndDetectApplication(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
@@ -242,8 +243,8 @@ function explain(error: unknown): string {
     : message;
 }
 
-keepRunningAfterOutputCloses();
-setAccessGuardScript(join(import.meta.dirname, 'visitor-guard.cjs'));
+preventCrashWhenStandardOutputCloses();
+setScriptThatRestrictsServersToCurrentUser(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

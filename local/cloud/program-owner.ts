@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
-import type { PeerOwner } from '../../base/node/system/connection-table';
+import type { ConnectedProgramOwner } from '../../base/node/system/connection-table';
 import { createPreviewProcessManager } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
-import { findPeerOwner } from '../../base/node/system/peer-owner';
+import { findOwnerOfConnectedProgram } from '../../base/node/system/peer-owner';
 
 /** How long a busy program may take to accept a connection. */
 const ACCEPTED_WITHIN_MS = 1000;
@@ -34,11 +34,11 @@ async function waitForPeerOwner(
   socket: Socket,
   patienceMs: number,
   pid?: number,
-): Promise<PeerOwner | null> {
+): Promise<ConnectedProgramOwner | null> {
   const deadline = performance.now() + patienceMs;
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
-    const owner = await findPeerOwner(socket);
+    const owner = await findOwnerOfConnectedProgram(socket);
     // “nobody” means that no program has accepted the connection yet. “away” means that the operating system doesn't
     // list the connection.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
@@ -60,7 +60,7 @@ async function findListenerOwner(
   port: number,
   pid?: number,
   signal?: AbortSignal,
-): Promise<PeerOwner | null> {
+): Promise<ConnectedProgramOwner | null> {
   if (signal?.aborted) return null;
   const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {});
   try {
@@ -83,7 +83,7 @@ export async function isProgramOnPortTrusted(
   return owner && isOwn(owner, port, pid);
 }
 
-async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
+async function isOwn(owner: ConnectedProgramOwner, port: number, pid?: number): Promise<boolean> {
   // “away” means that the port is forwarded, for example into a container. Only root can set this up, and root is
   // trusted.
   if (owner === 'self' || owner === 'away') return true;

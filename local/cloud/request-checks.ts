@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
-import { isPeerOwnedByUser } from '../../base/node/system/mac-system';
-import { findPeerOwner } from '../../base/node/system/peer-owner';
+import { isConnectedProgramOwnedByCurrentUser } from '../../base/node/system/mac-system';
+import { findOwnerOfConnectedProgram } from '../../base/node/system/peer-owner';
 import {
   type CloudContext,
   type CloudEnvironment,
@@ -85,7 +85,7 @@ const notOwner = () =>
 
 /** Refuses requests from other users of this computer. Accepts a request if its user can't be determined. */
 export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const owner = await findPeerOwner(c.env.incoming.socket);
+  const owner = await findOwnerOfConnectedProgram(c.env.incoming.socket);
   if (owner !== 'self' && owner !== 'unknown') throw notOwner();
   await next();
 };
@@ -96,9 +96,9 @@ export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c,
  */
 export async function requireConfirmedOsUser({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
-  const owner = await findPeerOwner(socket);
+  const owner = await findOwnerOfConnectedProgram(socket);
   if (owner !== 'unknown') return;
-  const isConfirmed = await isPeerOwnedByUser(socket);
+  const isConfirmed = await isConnectedProgramOwnedByCurrentUser(socket);
   if (!isConfirmed) throw notOwner();
 }
 

@@ -63,9 +63,11 @@ export function restartServiceAfterCrash(
  * Finds out whether an application is trying to connect. Closes each connection, so that clients learn immediately that
  * the service isn't running.
  */
-export async function isApplicationWaiting(socketDescriptors: number[]): Promise<boolean> {
+export async function refuseConnectionsAndDetectApplication(
+  listeningSocketDescriptors: number[],
+): Promise<boolean> {
   let isAwaited = false;
-  for (const fd of socketDescriptors) {
+  for (const fd of listeningSocketDescriptors) {
     createServer((socket) => {
       socket.on('error', () => {});
       socket.once('data', (request) => {

@@ -4,7 +4,7 @@ import { createBillingModule } from './account/billing';
 import { createPreferencesModule } from './account/preferences';
 import { createAttachmentModule } from './attachments/attachments';
 import { createConversationActors } from './conversation-actor';
-import { createConversationDirectory } from './conversations/conversation-directory';
+import { createAccessToConversationRecords } from './conversations/conversation-directory';
 import { createConversationRecordBuilder } from './conversations/conversation-records';
 import { createConversationStore } from './conversations/conversation-store';
 import { createConversationModule } from './conversations/conversations';
@@ -17,9 +17,9 @@ import { createDiagnosticsModule } from './diagnostics/diagnostics';
 import { createGitHostModule } from './git-host/git-host';
 import { createGitHubModule } from './github/github';
 import type { GitHubApp } from './github/github-app';
-import { createHostActionModule } from './host-actions';
+import { createModuleThatForwardsActionsToHost } from './host-actions';
 import { createProjectSources } from './host-actions/project-source';
-import { createLastModelReader } from './models/last-selection';
+import { createReaderForLastSelectedAiModel } from './models/last-selection';
 import { createModelModule } from './models/models';
 import { createPersonaModule } from './personas/personas';
 import { createProjectStore } from './projects/project-store';
@@ -31,7 +31,7 @@ import { createAccountStore } from './sign-in/accounts';
 import { createSessionManager } from './sign-in/sessions';
 import { createSignInModule } from './sign-in/sign-in';
 import { createTaskModule } from './tasks/tasks';
-import { createUnsupportedFeaturesModule } from './unsupported-features';
+import { createModuleThatRejectsUnsupportedFeatures } from './unsupported-features';
 
 interface ServiceModuleOptions {
   data: DataFolder;
@@ -102,7 +102,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
   const access = createAccessChangeNotifier(context, realtime.recheckAccess);
   const services = { context, accounts, projects, conversations, actors, access };
   const records = createConversationRecordBuilder(services);
-  const directory = createConversationDirectory(conversations, projects, records);
+  const directory = createAccessToConversationRecords(conversations, projects, records);
   const attachments = createAttachmentModule(context, options.dataFolder);
   const chats = createConversationModule({
     ...services,
@@ -124,7 +124,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     ...services,
     dataFolder: options.dataFolder,
     onPullRequest: tasks.followPullRequest,
-    githubCredential: github.credentialFor,
+    githubCredential: github.getRepositoryCredential,
   });
 
   const areas: CloudServiceModule[] = [
@@ -149,7 +149,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     attachments.area,
     actors.area,
     createSubagentModule(context, conversations, actors),
-    createHostActionModule(context, {
+    createModuleThatForwardsActionsToHost(context, {
       actors,
       directory,
       folder: options.dataFolder,
@@ -162,11 +162,14 @@ export function createServiceModules(options: ServiceModuleOptions) {
     deployments.area,
     preferences.area,
     createAvatarModule(accounts, conversations, context),
-    createModelModule({ ...preferences, lastSelection: createLastModelReader(context) }),
+    createModelModule({
+      ...preferences,
+      lastSelection: createReaderForLastSelectedAiModel(context),
+    }),
     createBillingModule(now),
     createPersonaModule(context),
     createDiagnosticsModule(context, options.diagnosticsFolder),
-    createUnsupportedFeaturesModule(context),
+    createModuleThatRejectsUnsupportedFeatures(context),
   ];
 
   return { context, areas, sites: deployments };

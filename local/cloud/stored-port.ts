@@ -1,6 +1,6 @@
 import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
-import { createForwardingServer } from '../../base/node/additional-server';
+import { createConnectionForwardingServer } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
 // The first of the ports that services use. These ports are below those that operating systems assign to outgoing
@@ -34,7 +34,7 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
 async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
-  const secondServer = createForwardingServer(server);
+  const secondServer = createConnectionForwardingServer(server);
   await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });
@@ -69,9 +69,9 @@ interface StoredPortOptions {
    * Whether clients use “localhost” or a name that ends with “.localhost” to reach the server. Browsers then try the
    * address ::1 first, so another program with the same port there would receive the requests.
    */
-  isReachedByName?: boolean;
+  listensOnIpv4AndIpv6?: boolean;
   /** The file descriptors of sockets that already listen. */
-  inheritedDescriptors?: number[];
+  inheritedSocketDescriptors?: number[];
 }
 
 /** Calls `listen` with different ports until one of them is free. */
@@ -90,29 +90,29 @@ async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Pr
  * Opens a server that only this computer can reach. It uses the port of earlier starts, or chooses a free one and
  * stores it. Returns all servers that listen.
  */
-export async function listenOnStoredPort(
+export async function listenOnPortFromLastStart(
   server: Server,
   {
     folder,
-    name: fileName = 'port',
+    name: portFileName = 'port',
     preferredPort,
-    isReachedByName = false,
-    inheritedDescriptors,
+    listensOnIpv4AndIpv6 = false,
+    inheritedSocketDescriptors,
   }: StoredPortOptions,
 ): Promise<Server[]> {
-  if (inheritedDescriptors) {
-    const inheritedSockets = inheritedDescriptors.map((fd) => ({ fd }));
+  if (inheritedSocketDescriptors) {
+    const inheritedSockets = inheritedSocketDescriptors.map((fd) => ({ fd }));
     return listenAtAll(server, inheritedSockets);
   }
 
-  const hosts = isReachedByName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
+  const hosts = listensOnIpv4AndIpv6 ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
   const listen = (port: number) => {
     const addresses = hosts.map((host) => ({ host, port }));
     return listenAtAll(server, addresses);
   };
-  const knownPort = preferredPort ?? (await readStoredPort(folder, fileName));
+  const knownPort = preferredPort ?? (await readStoredPort(folder, portFileName));
   const servers = knownPort === null ? await listenOnFreePort(listen) : await listen(knownPort);
   const { port } = server.address() as AddressInfo;
-  await writePrivateFileAtomically(join(folder, fileName), String(port));
+  await writePrivateFileAtomically(join(folder, portFileName), String(port));
   return servers;
 }

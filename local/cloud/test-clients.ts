@@ -8,14 +8,14 @@ import {
   type TurnReport,
 } from '../runtime-link';
 
-export async function connectTestRuntime(
-  address: string,
+export async function connectSimulatedAgentRuntime(
+  cloudServiceAddress: string,
   accessToken: string,
-  originRuntimeId: string,
-  running: OpenTurn[] = [],
-  proofDigest?: string,
+  runtimeId: string,
+  runningTurns: OpenTurn[] = [],
+  identityProofDigest?: string,
 ) {
-  const socket = new WebSocket(address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
+  const socket = new WebSocket(cloudServiceAddress.replace('http', 'ws') + RUNTIME_LINK_PATH, {
     headers: { Authorization: `Bearer ${accessToken}` },
   });
   const received: ServiceToRuntime[] = [];
@@ -69,9 +69,9 @@ export async function connectTestRuntime(
   };
   send({
     type: 'register',
-    origin_runtime_id: originRuntimeId,
-    running,
-    proof_digest: proofDigest,
+    origin_runtime_id: runtimeId,
+    running: runningTurns,
+    proof_digest: identityProofDigest,
   });
   await runtime.next('registered');
   return runtime;

@@ -5,7 +5,7 @@ import Database from 'libsql';
 import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
-import { connectRealtimeClient, connectTestRuntime } from './test-clients';
+import { connectRealtimeClient, connectSimulatedAgentRuntime } from './test-clients';
 
 /** A signed-in user, in whose name a test sends requests. */
 export interface TestCaller {
@@ -123,7 +123,7 @@ export const connectRuntime = (
   { address }: TestService,
   caller: TestCaller,
   originRuntimeId: string,
-) => connectTestRuntime(address, caller.token, originRuntimeId);
+) => connectSimulatedAgentRuntime(address, caller.token, originRuntimeId);
 
 /** Subscribes to a channel, and collects all messages from now on. */
 export async function collectMessages(

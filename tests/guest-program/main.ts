@@ -1,6 +1,6 @@
 /** A window with guest pages, controlled by the test that has started this process. */
 import { join } from 'node:path';
-import { event, request, synchronousRequest } from '../../app/shared/channels/channel';
+import { createSynchronousRequestChannel, event, request } from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
 import { openShell } from '../open-shell';
 
@@ -21,7 +21,7 @@ await application.whenReady();
 
 const news = event<string>('test:news');
 channels.handleSynchronous(
-  synchronousRequest<[token: unknown], boolean>('test:authorize'),
+  createSynchronousRequestChannel<[token: unknown], boolean>('test:authorize'),
   (sender, token) => sender.contents.kind === 'guest' && token === 'good',
 );
 channels.handle(request<[text: string], string>('test:ask', 1, 'guest'), (_sender, text) => {

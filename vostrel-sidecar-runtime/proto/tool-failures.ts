@@ -15,7 +15,7 @@ function bridgeFailure(toolCallId: string, message: string): ToolResult {
   });
 }
 
-export function createMissingExecutorFailure(toolCallId: string): ToolResult {
+export function createUnavailableToolFailure(toolCallId: string): ToolResult {
   return bridgeFailure(toolCallId, 'Desktop tool executor is not available.');
 }
 
@@ -24,7 +24,7 @@ export function createUnknownToolFailure(toolCallId: string, toolName: string): 
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
 
-export function createExecutorFailure(toolCallId: string, error: unknown): ToolResult {
+export function createToolFailureFromError(toolCallId: string, error: unknown): ToolResult {
   return bridgeFailure(toolCallId, error instanceof Error ? error.message : String(error));
 }
 

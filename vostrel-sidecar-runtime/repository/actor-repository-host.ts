@@ -4,10 +4,10 @@ import { sendToCloud } from '../../base/node/cloud-request';
 import { GitUnanswered, resolvedGitPath, runGitCommand } from '../../base/node/git';
 import type { RepositoryRuntimeProofResponse } from '../proto/generated/vostrel/local_runtime';
 import type { RepositoryInvocationResult } from './command-line-result';
-import { getHelpResult, runManaged } from './managed/command-line';
+import { getRepositoryCommandHelpIfRequested, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
-  getRepositorySessionOwnerKey,
+  createAgentCommandKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
@@ -144,7 +144,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = getRepositorySessionOwnerKey(payload, request);
+    const owner = createAgentCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const previousInvocation = this.invocations.get(key);
@@ -164,7 +164,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = getRepositorySessionOwnerKey(payload, request);
+    const owner = createAgentCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // A repeated call must get the same result while the first call is still running.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
@@ -183,7 +183,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     request: RepositoryRequest,
     { provider, ...line }: ReturnType<typeof repositoryInput>,
   ): Promise<RepositoryInvocationResult> {
-    const help = provider === 'managed' && getHelpResult(line.argv);
+    const help = provider === 'managed' && getRepositoryCommandHelpIfRequested(line.argv);
     if (help) return help;
     const { http, adapter } = await this.connect(root, payload, request);
     if ((provider === 'github') !== (http !== null)) {

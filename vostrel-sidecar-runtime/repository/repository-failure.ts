@@ -15,7 +15,7 @@ export type RepositoryFailureCode =
   | 'REPOSITORY_UNAVAILABLE'
   | 'SERVICE_UNAVAILABLE';
 
-export type MergeBlock =
+export type MergeRefusalReason =
   | 'closed'
   | 'draft'
   | 'conflicts'
@@ -46,7 +46,7 @@ export interface RepositoryFailureDetail {
    * read the current state before you repeat the write. Undefined if the operation failed before any write.
    */
   outcome?: 'not_started' | 'unknown';
-  reason?: MergeBlock;
+  reason?: MergeRefusalReason;
   /** Whether the same request may succeed later. */
   retryable?: true;
   /** The pull request's actual head commit, if it isn't the expected one. */

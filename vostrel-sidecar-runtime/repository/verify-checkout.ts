@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import {
   belongsToCheckout,
   parseWorktrees,
-  readCheckoutFolders,
+  readCheckoutAndGitFolderPaths,
   returnOnGitError,
 } from '../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../base/node/github-repository-name';
@@ -26,7 +26,7 @@ async function linkedWorktrees(ask: Ask): Promise<string[]> {
 async function verifyCheckoutGitDirectory(
   ask: Ask,
 ): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {
-  const folders = await readCheckoutFolders(ask);
+  const folders = await readCheckoutAndGitFolderPaths(ask);
   const linked = folders.own === folders.common ? await linkedWorktrees(ask) : [];
   if (!(await belongsToCheckout(folders, linked))) {
     const message = 'Git directory does not belong to this checkout.';

@@ -2,8 +2,8 @@ import { hasText } from '../../base/common/non-empty-text';
 import { createToolRequest, type SidecarDesktopToolRequest } from '../proto/desktop-tool-request';
 import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
 import {
-  createExecutorFailure,
-  createMissingExecutorFailure,
+  createToolFailureFromError,
+  createUnavailableToolFailure,
   createUnknownToolFailure,
 } from '../proto/tool-failures';
 
@@ -100,7 +100,7 @@ export class DesktopToolBridge {
   private async execute(request: SidecarDesktopToolRequest, run: Run): Promise<ToolResult> {
     const { requestId, toolCallId, toolName, args } = request;
     const executor = this.options.getLocalToolExecutor();
-    if (!executor) return createMissingExecutorFailure(toolCallId);
+    if (!executor) return createUnavailableToolFailure(toolCallId);
     const { isProjectRootRegistered = () => false } = this.options;
     const path = textOrNone(args.project_path);
     try {
@@ -113,7 +113,7 @@ export class DesktopToolBridge {
       });
       return result ?? createUnknownToolFailure(toolCallId, toolName);
     } catch (error) {
-      return createExecutorFailure(toolCallId, error);
+      return createToolFailureFromError(toolCallId, error);
     }
   }
 

@@ -1,6 +1,6 @@
 import { type Metadata, type ServiceError, status } from '@grpc/grpc-js';
 import {
-  isRuntimeRefusalCode,
+  hasAgentRuntimeRejectedCall,
   isSubmissionErrorClassification,
   type SubmissionErrorClassification,
 } from './sidecar-readiness';
@@ -114,7 +114,7 @@ function classify(
   if (trustedCode) {
     const statedClass = firstText(error.metadata, 'vostrel-error-class');
     if (isSubmissionErrorClassification(statedClass)) return statedClass;
-    if (isRuntimeRefusalCode(trustedCode)) return 'transient_retryable';
+    if (hasAgentRuntimeRejectedCall(trustedCode)) return 'transient_retryable';
   }
   if (isAmbiguous) return 'submission_ambiguous';
   const isMarkedRetryable =

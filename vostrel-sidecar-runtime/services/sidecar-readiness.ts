@@ -20,7 +20,7 @@ export const createSidecarReadinessError = (
 ): SidecarReadinessError => new SidecarReadinessError(message, code, retryable);
 
 /** Returns whether the error code means that the runtime didn't accept the call. */
-export const isRuntimeRefusalCode = (errorCode: string): boolean =>
+export const hasAgentRuntimeRejectedCall = (errorCode: string): boolean =>
   /^(?:origin_)?runtime_/.test(errorCode);
 
 const CLASSIFICATIONS = [

@@ -8,10 +8,10 @@ const RETRY_MS = 2000;
  * connection is lost, for example because the service was restarted, sends the request again. The service also uses the
  * response to report invitations that the user has opened in a browser.
  */
-export function keepCloudServiceRunning(
+export function keepCloudServiceInUseAndReceiveInvitations(
   leaseUrl: string,
   onInvitationToken: (token: string) => void,
-  retryMs = RETRY_MS,
+  reconnectDelayMs = RETRY_MS,
 ): void {
   const request = get(leaseUrl, { agent: false }, (response) => {
     // Ignores errors of the response, because the `close` event of the request below reports a lost connection too.
@@ -24,6 +24,12 @@ export function keepCloudServiceRunning(
   // Ignores errors of the request. Without this listener, a lost connection would cause an uncaught exception.
   request.on('error', () => {});
   request.on('close', () => {
-    setTimeout(keepCloudServiceRunning, retryMs, leaseUrl, onInvitationToken, retryMs).unref();
+    setTimeout(
+      keepCloudServiceInUseAndReceiveInvitations,
+      reconnectDelayMs,
+      leaseUrl,
+      onInvitationToken,
+      reconnectDelayMs,
+    ).unref();
   });
 }

@@ -33,7 +33,7 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Called before an account's connection closes, to withdraw the permission prompts of its agents. */
   onLinkGone?: () => void;
   /** For tests: called instead of starting the real agent runtime. */
-  emitMockedRuntimeReady?: () => void;
+  notifyWindowThatMockedRuntimeIsReady?: () => void;
 }
 
 export interface BackendLifecycle<Link extends BackendLink> {
@@ -64,7 +64,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
   onAccountChanged,
   onLinkFailed,
   onLinkGone,
-  emitMockedRuntimeReady,
+  notifyWindowThatMockedRuntimeIsReady,
 }: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
   let backend: Link | null = null;
   let isInitialized = false;
@@ -157,8 +157,8 @@ export function createBackendLifecycle<Link extends BackendLink>({
     async propagateAccessTokenChange(reason) {
       const hasToken = getAccessToken() !== null;
       const accountChanged = lastAccessTokenAccountChanged;
-      if (emitMockedRuntimeReady) {
-        if (hasToken) emitMockedRuntimeReady();
+      if (notifyWindowThatMockedRuntimeIsReady) {
+        if (hasToken) notifyWindowThatMockedRuntimeIsReady();
         return;
       }
       if (!hasToken) {

@@ -3,7 +3,7 @@ import { desktopSetupChannels } from '../../shared/channels/desktop-setup';
 import type { DesktopShell } from '../../shell';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-export interface AgentSetupTracker {
+export interface AgentInstallationTracker {
   /** Reports the progress of installing the provider runtimes. */
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
@@ -15,13 +15,13 @@ export interface AgentSetupTracker {
  * Tracks the setup of this computer. It is complete once the provider runtimes are installed and the first
  * attempt to connect to the agent runtime has ended.
  */
-export function createAgentSetupTracker(
+export function createAgentInstallationTracker(
   channels: DesktopShell['channels'],
   getMainWindow: WindowGetter,
-  isPackaged: boolean,
-): AgentSetupTracker {
-  let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
-  let areRuntimesInstalled = !isPackaged;
+  isPackagedApp: boolean,
+): AgentInstallationTracker {
+  let current: DesktopSetupStatus = { phase: isPackagedApp ? 'checking' : 'ready', providers: {} };
+  let areRuntimesInstalled = !isPackagedApp;
   let hasTriedToConnect = false;
 
   const setStatus = (status: DesktopSetupStatus) => {

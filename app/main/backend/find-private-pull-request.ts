@@ -10,21 +10,22 @@ import type { TaskPullRequestObservationRecord } from '../../shared/background-t
  * Looks up a pull request with the user's GitHub account, if an anonymous request didn't find it. If this fails too,
  * returns `publicResult` unchanged.
  */
-export async function findPrivatePullRequest(
-  publicResult: TaskPullRequestObservationRecord,
+export async function retryPullRequestLookupWithUserAccount(
+  anonymousResult: TaskPullRequestObservationRecord,
   githubCommands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
 ): Promise<TaskPullRequestObservationRecord> {
-  if (publicResult.available || publicResult.errorCode !== 'not_found') return publicResult;
-  const { repositoryFullName, number } = publicResult;
+  if (anonymousResult.available || anonymousResult.errorCode !== 'not_found')
+    return anonymousResult;
+  const { repositoryFullName, number } = anonymousResult;
   try {
     const address = `https://${getGitHubAddresses(process.env).host}/${repositoryFullName}`;
     const env = await githubCommands.githubCommandEnvironment([address], { purpose: 'read' });
     const path = `repos/${repositoryFullName}/pulls/${number}`;
     const pullRequest = await readGithubApi(path, homedir(), { env });
-    if (!isRecord(pullRequest) || pullRequest.number !== number) return publicResult;
+    if (!isRecord(pullRequest) || pullRequest.number !== number) return anonymousResult;
     const merged = pullRequest.merged === true;
     return {
-      ...publicResult,
+      ...anonymousResult,
       available: true,
       state: nonEmptyText(pullRequest.state),
       merged,
@@ -37,6 +38,6 @@ export async function findPrivatePullRequest(
       message: null,
     };
   } catch {
-    return publicResult;
+    return anonymousResult;
   }
 }

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
+import { askAndCancelIfParticipantLeavesChat } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
 import { formatParticipantName } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
-  AskHost,
+  AskHostToAllowAction,
   HostQuestion,
 } from '../../features/project-source/main/host-actions/describe-operation';
 import { HostOperationError } from '../../features/project-source/main/host-actions/host-operation';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { askUser, type PermissionPrompts } from './permission-prompts';
 
-export interface HostApprovalRequestOptions {
+export interface CollaboratorActionPromptOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
   broker: PermissionPrompts['broker'];
@@ -58,11 +58,11 @@ const createArchivedError = () =>
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
-export function createHostPermissionRequester({
+export function createPromptToAllowCollaboratorActions({
   apiBaseUrl,
   getAccessToken,
   broker,
-}: HostApprovalRequestOptions): AskHost {
+}: CollaboratorActionPromptOptions): AskHostToAllowAction {
   return async (question, signal) => {
     const chatPath = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
     /** Returns null if the chat has been removed. */
@@ -92,7 +92,7 @@ export function createHostPermissionRequester({
     };
     const ask = (askSignal: AbortSignal) =>
       askUser(broker, createPrompt(question, name), askSignal);
-    const isAllowed = await askUntilParticipantLeaves(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askAndCancelIfParticipantLeavesChat(isStillAllowedToAsk, signal, ask);
     // Reads the chat once more, because it may have been archived, or the collaborator may have left, just before the
     // user answered.
     const latestState = await readChatState();

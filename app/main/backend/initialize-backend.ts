@@ -22,7 +22,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import type { SessionStorage } from '../session/session-storage';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import type { Backend, BackendConfig } from './backend';
-import type { AgentSetupTracker } from './computer-setup';
+import type { AgentInstallationTracker } from './computer-setup';
 import type { DesktopTools } from './desktop-tools';
 import type { HostActionLinkOptions } from './host-actions/host-action-link';
 import { createHostActionCredentialRequest } from './host-actions/request-host-action-credential';
@@ -37,7 +37,7 @@ interface InitializeBackendOptions {
   env: Environment;
   sessionStorage: SessionStorage;
   sessionSupervisor: DesktopSessionSupervisor;
-  desktopSetup: AgentSetupTracker;
+  desktopSetup: AgentInstallationTracker;
   permissions: PermissionPrompts;
   getMainWindow: WindowGetter;
   getBackend: () => Backend | null;

@@ -12,7 +12,7 @@ import type { AccountPaths } from './account-paths';
 import type { SealedSecrets } from './sealed-secrets';
 import {
   PROVIDERS,
-  parseStoredProviderFile,
+  parseSavedApiKeyFile,
   redactSecret,
   type StoredProvider,
   type StoredProviderFile,
@@ -67,8 +67,8 @@ export function createProviderCredentialStore(
 
   const read = async (accountId: string): Promise<StoredProviderFile> => {
     const text = await readFileIfPresent(await accountPaths.providerCredentialPath(accountId));
-    const { file, isConverted } = parseStoredProviderFile(text ?? '');
-    if (isConverted) {
+    const { file, wasInOldFormat } = parseSavedApiKeyFile(text ?? '');
+    if (wasInOldFormat) {
       await write(accountId, file).catch((error) => {
         console.warn(
           '[credentials] failed to persist migrated provider credentials',

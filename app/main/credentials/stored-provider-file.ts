@@ -63,19 +63,19 @@ export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
 /**
  * Parses the file with the saved keys. Treats a damaged file as empty. `isConverted` is true for a file of version 1.
  */
-export function parseStoredProviderFile(text: string): {
+export function parseSavedApiKeyFile(fileContent: string): {
   file: StoredProviderFile;
-  isConverted: boolean;
+  wasInOldFormat: boolean;
 } {
   let content: unknown = null;
   try {
-    content = JSON.parse(text);
+    content = JSON.parse(fileContent);
   } catch {}
   const current = storedFile.safeParse(content);
-  if (current.success) return { file: current.data, isConverted: false };
+  if (current.success) return { file: current.data, wasInOldFormat: false };
   return {
     file: migrateStoredProviderFile(content),
-    isConverted: firstVersion.safeParse(content).success,
+    wasInOldFormat: firstVersion.safeParse(content).success,
   };
 }
 

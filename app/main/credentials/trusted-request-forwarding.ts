@@ -7,7 +7,7 @@ import {
 } from '../../../base/common/setting-names';
 import { resolveAccountId } from '../../shared/access-token';
 import type { MachineCredentialDetection } from '../../shared/channels/credentials';
-import type { HeaderHook, ShellSession, Unsubscribe } from '../../shell';
+import type { RequestHeaderHook, ShellSession, Unsubscribe } from '../../shell';
 import type { SessionCredentials } from './session-credentials';
 import {
   buildCredentialHeaders,
@@ -52,18 +52,18 @@ export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
  * Creates a function that changes the headers of the window's requests. It removes all headers about the user's
  * accounts, which a page could have forged, and adds the correct ones if the cloud service needs them.
  */
-export function createCredentialHeaderReplacer(
-  sources: CredentialHeaderSources,
+export function createHookThatSetsTrustedAccountHeaders(
+  credentialSources: CredentialHeaderSources,
   developmentProxyOrigin: string | null,
-): HeaderHook {
-  const { sessionCredentials } = sources;
-  const currentAccount = () => resolveAccountId(sources.getAccessToken());
+): RequestHeaderHook {
+  const { sessionCredentials } = credentialSources;
+  const currentAccount = () => resolveAccountId(credentialSources.getAccessToken());
 
   const collectCredentialState = (accountId: string, isPatient: boolean, isRouting: boolean) => {
     const getCachedSnapshot = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
     const checked = () => sessionCredentials.getCheckedSnapshot(accountId);
-    const saved = () => sources.readMachineDetectionState(accountId);
-    const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
+    const saved = () => credentialSources.readMachineDetectionState(accountId);
+    const detected = () => credentialSources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
     const timeoutMessage =
       'Checking whether Claude Code and Codex are signed in took too long. Using the last known result.';
@@ -91,7 +91,7 @@ export function createCredentialHeaderReplacer(
       if (currentAccount() !== accountId) return stripped;
       return {
         ...stripped,
-        ...buildCredentialHeaders(snapshot, machineState, sources.getRuntimeId()),
+        ...buildCredentialHeaders(snapshot, machineState, credentialSources.getRuntimeId()),
       };
     } catch (error) {
       console.warn(
@@ -113,6 +113,6 @@ export function setupTrustedRuntimeRequestForwarding(
   const apiOrigin = new URL(URL.canParse(apiBaseUrl) ? apiBaseUrl : DEV_API_BASE_FALLBACK).origin;
   return session.rewriteRequestHeaders(
     [`${apiOrigin}/*`, ...(proxyOrigin ? [`${proxyOrigin}${PROXY_PREFIX}/*`] : [])],
-    createCredentialHeaderReplacer(sources, proxyOrigin),
+    createHookThatSetsTrustedAccountHeaders(sources, proxyOrigin),
   );
 }

@@ -77,7 +77,8 @@ function cannedValidation(provider: string, apiKey: string): ProviderValidation 
 }
 
 /** Tells the window that the simulated agent runtime is ready. */
-export const emitMockedRuntimeReady = () => hooks.__VOSTREL_E2E_EMIT_RUNTIME_READY__?.();
+export const notifyWindowThatMockedRuntimeIsReady = () =>
+  hooks.__VOSTREL_E2E_EMIT_RUNTIME_READY__?.();
 
 /** Registers handlers that simulate the agent runtime, so that the interface can be tested without one. */
 export function setupMockedE2eRuntimeIpc(

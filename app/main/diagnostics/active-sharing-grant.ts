@@ -7,7 +7,7 @@ import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication } from '../../shell';
 import { CollectorProcess } from './collector-process';
 import type { DiagnosticsApiClient } from './diagnostics-api-client';
-import { createLogUploadHandler } from './log-upload-relay';
+import { createHandlerToForwardLogsToCloud } from './log-upload-relay';
 import type { SharingStore } from './sharing-store';
 
 export interface SharingOptions {
@@ -82,7 +82,7 @@ export class ActiveSharingGrant {
     await this.collector?.stop();
   }
 
-  private relay = createLogUploadHandler({
+  private relay = createHandlerToForwardLogsToCloud({
     relayToken: this.relayToken,
     isCurrent: () => !this.stopping.signal.aborted && this.expiresAt > Date.now(),
     accessToken: async ({ force }) => {

@@ -6,7 +6,7 @@ import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixtur
 import { eventually } from '../../../tests/eventually';
 import { findProcesses } from '../../../tests/find-processes';
 import { CollectorProcess } from './collector-process';
-import { getCollectorRestartDelayMs } from './diagnostics-runtime';
+import { getLogCollectorRestartDelayMs } from './diagnostics-runtime';
 
 let folder: string;
 beforeEach(async () => {
@@ -35,6 +35,6 @@ it('stopping a log collector that ignores SIGTERM kills it and its child process
 });
 
 it('the pause before restarting a log collector doubles up to one minute', () => {
-  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getCollectorRestartDelayMs);
+  const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getLogCollectorRestartDelayMs);
   expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
 });

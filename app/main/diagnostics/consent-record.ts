@@ -47,18 +47,18 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * The consent to share logs counts only on the computer where it was given, and only for the current privacy terms.
  * Removes any other consent from the cloud service's record.
  */
-export function removeConsentFromOtherDevices(
-  remoteRecord: LocalConsentRecord,
-  localRecord: LocalConsentRecord,
+export function discardConsentGivenOnOtherDevices(
+  cloudRecord: LocalConsentRecord,
+  recordOfThisDevice: LocalConsentRecord,
 ): LocalConsentRecord {
   const wasGivenHere =
-    localRecord.state === 'allowed' &&
-    localRecord.policyVersion === DIAGNOSTICS_POLICY &&
-    localRecord.consentEpoch === remoteRecord.consentEpoch;
-  if (remoteRecord.state !== 'allowed' || wasGivenHere) return remoteRecord;
+    recordOfThisDevice.state === 'allowed' &&
+    recordOfThisDevice.policyVersion === DIAGNOSTICS_POLICY &&
+    recordOfThisDevice.consentEpoch === cloudRecord.consentEpoch;
+  if (cloudRecord.state !== 'allowed' || wasGivenHere) return cloudRecord;
   return {
-    ...remoteRecord,
-    state: remoteRecord.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : remoteRecord.state,
+    ...cloudRecord,
+    state: cloudRecord.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : cloudRecord.state,
     consentEpoch: null,
     proofExpiresAt: null,
   };

@@ -5,11 +5,11 @@ import { readTokenClaims } from '../../../base/common/token-claims';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 import {
   DIAGNOSTICS_POLICY,
+  discardConsentGivenOnOtherDevices,
   fromRemote,
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
-  removeConsentFromOtherDevices,
   toStatus,
 } from './consent-record';
 import {
@@ -141,7 +141,7 @@ export class DiagnosticsConsentController {
     }
     return this.accept(
       scope,
-      removeConsentFromOtherDevices(fromRemote(remoteConsent, this.now()), local),
+      discardConsentGivenOnOtherDevices(fromRemote(remoteConsent, this.now()), local),
     );
   }
 

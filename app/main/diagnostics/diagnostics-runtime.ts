@@ -23,7 +23,7 @@ interface SharingGrant extends GrantIdentity {
 
 const LONGEST_PAUSE_MS = 60_000;
 
-export const getCollectorRestartDelayMs = (restartCount: number): number =>
+export const getLogCollectorRestartDelayMs = (restartCount: number): number =>
   Math.min(1000 * 2 ** Math.min(restartCount, 6), LONGEST_PAUSE_MS);
 
 /** Returns the data that is needed to share logs, or null if the user hasn't allowed it. */
@@ -166,7 +166,7 @@ export class DiagnosticsRuntime implements LogSink {
 
   private scheduleRestart(generation: number): void {
     if (generation !== this.generation) return;
-    const pause = getCollectorRestartDelayMs(this.restarts);
+    const pause = getLogCollectorRestartDelayMs(this.restarts);
     this.restarts += 1;
     this.cancelRestart = scheduleCall(Date.now() + pause, () => {
       this.inTurn(() => this.reconcile(generation)).catch(() => this.scheduleRestart(generation));

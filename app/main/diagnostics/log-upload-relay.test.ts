@@ -2,19 +2,19 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { createLogUploadHandler, type RelayOptions } from './log-upload-relay';
+import { createHandlerToForwardLogsToCloud, type LogForwardingOptions } from './log-upload-relay';
 
 const server = createServer();
 const onRefused = vi.fn();
-const upload = vi.fn<RelayOptions['upload']>();
-const accessToken = vi.fn<RelayOptions['accessToken']>();
+const upload = vi.fn<LogForwardingOptions['upload']>();
+const accessToken = vi.fn<LogForwardingOptions['accessToken']>();
 let isCurrent = true;
 
 beforeEach(async () => {
   isCurrent = true;
   upload.mockResolvedValue(200);
   accessToken.mockImplementation(async ({ force }) => (force ? 'renewed' : 'token'));
-  const relay = createLogUploadHandler({
+  const relay = createHandlerToForwardLogsToCloud({
     relayToken: 'relay',
     isCurrent: () => isCurrent,
     accessToken,

@@ -4,7 +4,7 @@ import { isSameSecret } from '../../../base/node/same-secret';
 /** The maximum size of a batch from the collector. */
 export const MAX_OTLP_BYTES = 262_144;
 
-export interface RelayOptions {
+export interface LogForwardingOptions {
   relayToken: string;
   /** Returns whether logs may still be shared. */
   isCurrent: () => boolean;
@@ -31,7 +31,7 @@ async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
 /**
  * Creates a request handler that forwards the collector's batches to the cloud service with the user's access token.
  */
-export function createLogUploadHandler(options: RelayOptions) {
+export function createHandlerToForwardLogsToCloud(options: LogForwardingOptions) {
   const { relayToken, isCurrent, accessToken, upload, onRefused } = options;
 
   const isFromCollector = ({ method, url, headers }: IncomingMessage) =>

@@ -33,9 +33,12 @@ export const toGoogleDriveFile = (file: Record<string, unknown> = {}): GoogleDri
  * Returns the MIME type in which a Google document is downloaded. Other files need no conversion, so the result is an
  * empty string.
  */
-export const getExportMimeType = (mimeType: string, preferredMimeType: string): string =>
-  mimeType.startsWith(NATIVE_TYPE)
-    ? preferredMimeType || EXPORT_TYPES[mimeType] || 'text/plain'
+export const chooseExportTypeForGoogleDocument = (
+  documentMimeType: string,
+  preferredExportMimeType: string,
+): string =>
+  documentMimeType.startsWith(NATIVE_TYPE)
+    ? preferredExportMimeType || EXPORT_TYPES[documentMimeType] || 'text/plain'
     : '';
 
 /**

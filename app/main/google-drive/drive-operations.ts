@@ -9,9 +9,9 @@ import type {
   GoogleDriveUpdateParams,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
 import {
+  chooseExportTypeForGoogleDocument,
   encodeFileContent,
   FILE_FIELDS,
-  getExportMimeType,
   quoteForDriveQuery,
   toGoogleDriveFile,
   uploadMultipart,
@@ -105,7 +105,7 @@ export const DRIVE_OPERATIONS = {
       const file = toGoogleDriveFile(
         await drive.driveJson(path, { query: { fields: FILE_FIELDS } }),
       );
-      const exportMimeType = getExportMimeType(file.mimeType, preferredMimeType);
+      const exportMimeType = chooseExportTypeForGoogleDocument(file.mimeType, preferredMimeType);
       const exported = exportMimeType !== '';
       const limited = await drive.driveBytes(
         exported ? `${path}/export` : path,

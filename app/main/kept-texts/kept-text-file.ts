@@ -6,7 +6,11 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
-import { isUnsentDraft, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
+import {
+  isNameOfUnsentDraft,
+  type KeptTexts,
+  type TextChanges,
+} from '../../shared/channels/kept-texts';
 
 /**
  * How long to wait before writing a change to the file. If the application crashes, the changes that are still waiting
@@ -75,7 +79,9 @@ export class KeptTextFile {
     if (await this.save()) return false;
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
-    return lines.some(([name, line]) => isUnsentDraft(name) && this.written.get(name) !== line);
+    return lines.some(
+      ([name, line]) => isNameOfUnsentDraft(name) && this.written.get(name) !== line,
+    );
   }
 
   private async writeChanges(): Promise<boolean> {

@@ -12,7 +12,7 @@ import {
   type ProviderRuntime,
   readPinnedRuntimes,
 } from './runtime-manifest';
-import { containedPath, isRealFolder, verifyInstalled } from './verify-installed';
+import { containedPath, isFolderAndNotSymlink, verifyInstalled } from './verify-installed';
 
 const WORKING_FOLDER = '.install-';
 const VERSION_FOLDER = /^\d+\.\d+\.\d+-(?:arm64|x64)-[0-9a-f]{64}$/;
@@ -64,7 +64,8 @@ export class ProviderRuntimeInstaller {
     const runtimes = await readPinnedRuntimes(this.manifestPath, this.arch);
     const root = join(this.options.userDataPath, 'runtimes');
     await mkdir(root, { recursive: true });
-    if (!(await isRealFolder(root))) throw new Error('Runtime storage must be a directory');
+    if (!(await isFolderAndNotSymlink(root)))
+      throw new Error('Runtime storage must be a directory');
     // Waits for all programs, even if one can't be installed. The next attempt then has to install only the failed one.
     const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
     return Object.assign(
@@ -95,7 +96,7 @@ export class ProviderRuntimeInstaller {
     const { version, archive } = runtime;
     const providerFolder = join(root, runtime.provider);
     await mkdir(providerFolder, { recursive: true });
-    if (!(await isRealFolder(providerFolder))) {
+    if (!(await isFolderAndNotSymlink(providerFolder))) {
       throw new Error('Provider storage must be a directory');
     }
     const folder = join(providerFolder, `${version}-${this.arch}-${archive.sha256}`);

@@ -13,12 +13,12 @@ export function containedPath(root: string, relativePath: string): string {
   return path;
 }
 
-export const isRealFolder = async (path: string): Promise<boolean> =>
+export const isFolderAndNotSymlink = async (path: string): Promise<boolean> =>
   (await lstat(path)).isDirectory();
 
 async function isInRealFolders(path: string, root: string): Promise<boolean> {
   for (let folder = dirname(path); folder !== root; folder = dirname(folder)) {
-    if (!(await isRealFolder(folder))) return false;
+    if (!(await isFolderAndNotSymlink(folder))) return false;
   }
   return true;
 }
@@ -30,7 +30,7 @@ export async function verifyInstalled(
 ): Promise<boolean> {
   try {
     const root = resolve(folder);
-    if (!(await isRealFolder(root))) return false;
+    if (!(await isFolderAndNotSymlink(root))) return false;
     for (const file of files) {
       const path = containedPath(root, file.path);
       const status = await lstat(path);

@@ -11,14 +11,17 @@ import type { CloudServiceFailureMonitor } from '../application/cloud-service-fa
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
-import { type AgentSetupTracker, createAgentSetupTracker } from '../backend/computer-setup';
+import {
+  type AgentInstallationTracker,
+  createAgentInstallationTracker,
+} from '../backend/computer-setup';
 import { type ConversationClient, createConversationClient } from '../backend/conversation-client';
 import {
   combineDesktopToolGroups,
   type DesktopToolGroup,
   type DesktopTools,
 } from '../backend/desktop-tools';
-import { findPrivatePullRequest } from '../backend/find-private-pull-request';
+import { retryPullRequestLookupWithUserAccount } from '../backend/find-private-pull-request';
 import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
 import {
   createRuntimeEnvironmentGetter,
@@ -29,7 +32,7 @@ import { setupMainBackendIpc } from '../backend/main-backend-ipc';
 import { createPermissionPrompts, type PermissionPrompts } from '../backend/permission-prompts';
 import { createHostCommandService } from '../backend/prompts/host-command-service';
 import { PromptContextService } from '../backend/prompts/prompt-context-service';
-import { emitMockedRuntimeReady } from '../development/mocked-runtime';
+import { notifyWindowThatMockedRuntimeIsReady } from '../development/mocked-runtime';
 import { isMockedE2eRuntimeIpcEnabled } from '../development/switches';
 import type { SidecarLogCapture } from '../diagnostics/sidecar-log-capture';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
@@ -62,9 +65,9 @@ export const stackCatalog: Service<void> = {
   },
 };
 
-export const desktopSetup: Service<AgentSetupTracker> = {
+export const desktopSetup: Service<AgentInstallationTracker> = {
   create: ({ shell, mainWindow, isPackagedApp }) =>
-    createAgentSetupTracker(shell.channels, mainWindow.current, isPackagedApp),
+    createAgentInstallationTracker(shell.channels, mainWindow.current, isPackagedApp),
 };
 
 export const permissions: Service<PermissionPrompts> = {
@@ -114,7 +117,7 @@ interface BackendNeeds {
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
   cloudServiceFailure: CloudServiceFailureMonitor;
-  desktopSetup: AgentSetupTracker;
+  desktopSetup: AgentInstallationTracker;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
   googleDrive: GoogleDrive;
@@ -183,7 +186,9 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
           services.runtimeEnvironment,
           hold,
         ),
-      ...(isMockedE2eRuntimeIpcEnabled(env) && { emitMockedRuntimeReady }),
+      ...(isMockedE2eRuntimeIpcEnabled(env) && {
+        notifyWindowThatMockedRuntimeIsReady: notifyWindowThatMockedRuntimeIsReady,
+      }),
     });
     return lifecycle;
   },
@@ -264,8 +269,8 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
-      findPrivatePullRequest: (publicResult) =>
-        findPrivatePullRequest(publicResult, services.github.connection.commands),
+      retryPullRequestLookupWithUserAccount: (publicResult) =>
+        retryPullRequestLookupWithUserAccount(publicResult, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -13,21 +13,21 @@ const DEADLINES: QuitDeadlines = { serviceMs: 10_000, allMs: 20_000 };
  * Closes the services one after another. If one of them fails or takes too long, still closes the others, so that no
  * agent continues to work after the application was closed.
  */
-export async function closeServices<
-  Entries extends { [Name in keyof Entries]: Service<unknown, never> },
+export async function closeApplicationServices<
+  ServiceDefinitions extends { [Name in keyof ServiceDefinitions]: Service<unknown, never> },
 >(
-  entries: Entries,
-  services: CreatedServices<Entries>,
-  order: readonly (keyof Entries & string)[],
+  serviceDefinitions: ServiceDefinitions,
+  services: CreatedServices<ServiceDefinitions>,
+  closingOrder: readonly (keyof ServiceDefinitions & string)[],
   deadlines = DEADLINES,
 ): Promise<void> {
   const start = performance.now();
   const failures: Error[] = [];
-  for (const name of order) {
+  for (const name of closingOrder) {
     const remainingMs = Math.max(0, deadlines.allMs - (performance.now() - start));
     const timeoutMs = Math.min(deadlines.serviceMs, remainingMs);
     try {
-      const closing = entries[name].close?.(services[name]);
+      const closing = serviceDefinitions[name].close?.(services[name]);
       if (!closing) continue;
       await withDeadline(
         () => closing,

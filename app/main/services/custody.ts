@@ -12,7 +12,7 @@ import {
 import { ProjectBackups } from '../../features/project-source/main/custody/project-backups';
 import { createCertificateInstaller } from '../../features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
-import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
 import { getAccountPaths } from '../credentials/account-paths';
 import { accessTokenForRequest } from '../session/access-token-for-request';
@@ -115,7 +115,7 @@ export const custodyRequests: Service<
 > = {
   create: ({ shell }, { codeBackups, projectAccess }) =>
     setupForgeCustodyIpc(
-      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       codeBackups,
     ),
   close: (cleanUp) => cleanUp(),

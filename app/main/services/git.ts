@@ -11,7 +11,7 @@ import {
 import { applyPendingUpdates } from '../../features/project-source/main/merged-work/apply-pending-updates';
 import { canCommitsReachExternalHost } from '../../features/project-source/main/publishing/external-remotes';
 import { updateCredentialHelperPath } from '../../features/project-source/main/publishing/managed-remote';
-import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
 import { GitActionService } from '../../features/project-source/main/workspace/actions/git-action-service';
@@ -28,7 +28,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDraftGenerator } from '../backend/draft-generators';
-import { createHostPermissionRequester } from '../backend/host-permission-requester';
+import { createPromptToAllowCollaboratorActions } from '../backend/host-permission-requester';
 import type { PermissionPrompts } from '../backend/permission-prompts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
@@ -38,7 +38,7 @@ import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
 import type { ProjectClient } from './project-client';
 import type { ProjectAccess, ProjectFolderServices, ProjectRootServices } from './projects';
-import type { AgentFolderAccess } from './runtime-project-roots';
+import type { AgentProjectAccessManager } from './runtime-project-roots';
 import type { Service, StartupContext } from './service';
 
 /** Sets up the environment for git. Must come before all services that run git. */
@@ -54,7 +54,7 @@ export const git: Service<void> = {
 export const gitDiffs: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitDiffIpc(
-      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       projectRoots.isRegistered,
       projectRoots.trustedValues,
     ),
@@ -64,7 +64,7 @@ export const gitDiffs: Service<Unsubscribe, ProjectFolderServices> = {
 export const gitFileActions: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
     setupGitActionsIpc(
-      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       projectRoots.isRegistered,
     ),
   close: (cleanUp) => cleanUp(),
@@ -105,7 +105,7 @@ export const gitWork: Service<
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectClient;
-    runtimeProjectRoots: AgentFolderAccess;
+    runtimeProjectRoots: AgentProjectAccessManager;
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
@@ -153,7 +153,7 @@ interface GitWorkNeeds {
 export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
   create: ({ shell }, { gitWork, projectAccess }) =>
     setupGitContextIpc(
-      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       gitWork,
     ),
   close: (cleanUp) => cleanUp(),
@@ -165,7 +165,7 @@ export const dueMerges: Service<
   GitWorkNeeds & ProjectRootServices & { credentialBroker: ForgeCredentialBroker }
 > = {
   create: ({ shell }, { credentialBroker, gitWork, projectAccess, projectRoots }) =>
-    delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders).handle(
+    delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders).handle(
       branchChannels.followMerges,
       async () => {
         const tellUser = (message: string) => gitWork.tellUser?.(message);
@@ -189,7 +189,7 @@ export const gitActions: Service<
 > = {
   create: ({ shell }, { checkoutServices, github, gitWork, projectAccess }) =>
     setupGitActionServiceIpc(
-      delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       new GitActionService({
         ...gitWork,
         windows: shell.windows,
@@ -218,7 +218,7 @@ export const hostOperations: Service<
     const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
     return new HostOperationRouter(
       { ...gitWork, backUp },
-      createHostPermissionRequester({ apiBaseUrl, getAccessToken, broker }),
+      createPromptToAllowCollaboratorActions({ apiBaseUrl, getAccessToken, broker }),
     );
   },
 };

@@ -1,4 +1,4 @@
-export { closeServices } from './close-services';
-export { createServices } from './create-services';
+export { closeApplicationServices } from './close-services';
+export { createApplicationServices } from './create-services';
 export { QUIT_ORDER } from './quit-order';
 export { SERVICES } from './start-order';

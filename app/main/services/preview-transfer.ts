@@ -12,16 +12,16 @@ export function getLocalPreviews({ getState, previews }: BrowserWorkspaceService
   return { getState, restartPreview, stopPreview, updatePreviewConfig };
 }
 
-type PreviewSettingsTransfer = Pick<
+type PreviewSettingsCopier = Pick<
   RuntimeHandoffIpcOptions,
   'captureLocalPreviewConfig' | 'captureCloudPreviewConfig' | 'restoreLocalPreviewConfig'
 >;
 
 /** Returns functions that copy the settings of a chat's preview when the chat moves to the cloud or back. */
-export function createPreviewSettingsTransfer(
+export function createPreviewSettingsCopierBetweenComputerAndCloud(
   browserWorkspaces: BrowserWorkspaceService,
   cloudPreviews: Pick<CloudPreviewClient, 'snapshot'>,
-): PreviewSettingsTransfer {
+): PreviewSettingsCopier {
   const { stopPreview, updatePreviewConfig } = getLocalPreviews(browserWorkspaces);
   const { prepareConversationHandoff: getWorkspace } = browserWorkspaces.conversations;
   return {

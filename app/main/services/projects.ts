@@ -11,7 +11,7 @@ import { setupProjectShellIpc } from '../../features/project-source/main/files/p
 import {
   type AccountFolderLoader,
   createAccountFolderLoader,
-  delayChannelsUntilFoldersAreKnown,
+  delayRequestsUntilProjectFoldersAreLoaded,
 } from '../../features/project-source/main/roots/account-folders';
 import {
   ProjectAccessCleanup,
@@ -41,7 +41,10 @@ import type { Conversations } from './backend';
 import { getBuildFolder } from './build-folder';
 import type { GitHub } from './github';
 import { createProjectClient, type ProjectClient } from './project-client';
-import { type AgentFolderAccess, createAgentFolderAccess } from './runtime-project-roots';
+import {
+  type AgentProjectAccessManager,
+  createManagerForAgentAccessToProjects,
+} from './runtime-project-roots';
 import type { Service } from './service';
 
 export const projectRoots: Service<ProjectRootRegistry> = {
@@ -59,9 +62,12 @@ export interface ProjectFolderServices extends ProjectRootServices {
 
 export const fileWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
-    setupFileWatchIpc(delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders), {
-      getAllowedProjectRoots: projectRoots.values,
-    }),
+    setupFileWatchIpc(
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
+      {
+        getAllowedProjectRoots: projectRoots.values,
+      },
+    ),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -72,9 +78,12 @@ export const projectShell: Service<Unsubscribe> = {
 
 export const projectWatch: Service<Unsubscribe, ProjectFolderServices> = {
   create: ({ shell }, { projectAccess, projectRoots }) =>
-    setupProjectWatchIpc(delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders), {
-      isProjectRootRegistered: projectRoots.isRegistered,
-    }),
+    setupProjectWatchIpc(
+      delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
+      {
+        isProjectRootRegistered: projectRoots.isRegistered,
+      },
+    ),
   close: (cleanUp) => cleanUp(),
 };
 
@@ -163,14 +172,14 @@ export const projectAccess: Service<
 };
 
 export const runtimeProjectRoots: Service<
-  AgentFolderAccess,
+  AgentProjectAccessManager,
   ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     projectAccess: ProjectAccess;
   }
 > = {
   create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
-    createAgentFolderAccess({
+    createManagerForAgentAccessToProjects({
       registry: projectRoots,
       isRegistrationAllowed: projectAccess.isRegistrationAllowed,
       getBackend: backendLifecycle.current,
@@ -190,7 +199,7 @@ export const checkoutServices: Service<
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectClient;
-    runtimeProjectRoots: AgentFolderAccess;
+    runtimeProjectRoots: AgentProjectAccessManager;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }
@@ -256,7 +265,7 @@ export const filePreview: Service<() => Promise<void>, ProjectFolderServices> = 
     setupFilePreviewIpc({
       shell: {
         ...shell,
-        channels: delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders),
+        channels: delayRequestsUntilProjectFoldersAreLoaded(shell.channels, projectAccess.folders),
       },
       getMainWindow: mainWindow.current,
       getAllowedProjectRoots: projectRoots.trustedValues,

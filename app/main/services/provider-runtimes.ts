@@ -1,5 +1,5 @@
 import { SETTING } from '../../../base/common/setting-names';
-import type { AgentSetupTracker } from '../backend/computer-setup';
+import type { AgentInstallationTracker } from '../backend/computer-setup';
 import { setupProviderRuntimes } from '../provider-runtimes/setup-provider-runtimes';
 import type { Service } from './service';
 
@@ -19,7 +19,10 @@ export interface ProviderRuntimes {
  * Installs the coding agents' programs in packaged applications for macOS. Otherwise, the programs found on the
  * computer are used.
  */
-export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: AgentSetupTracker }> = {
+export const providerRuntimes: Service<
+  ProviderRuntimes,
+  { desktopSetup: AgentInstallationTracker }
+> = {
   create({ shell, env, userDataPath, isPackagedApp }, { desktopSetup }) {
     const quitting = new AbortController();
     const setup =

@@ -14,7 +14,7 @@ import {
 import { isPublishedToGitHub } from '../../features/project-source/main/deployments/published-project';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
 import { registerProjectRepository } from '../../features/project-source/main/github-sync/register-project-repository';
-import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
+import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Unsubscribe } from '../../shell';
 import type { DesktopToolGroup } from '../backend/desktop-tools';
@@ -63,7 +63,10 @@ export const publishingRequests: Service<
   ProjectFolderServices & { publisherOptions: DeploymentPublisherOptions }
 > = {
   create({ shell }, { projectAccess, publisherOptions }) {
-    const channels = delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders);
+    const channels = delayRequestsUntilProjectFoldersAreLoaded(
+      shell.channels,
+      projectAccess.folders,
+    );
     const cleanUps = new CleanUps();
     cleanUps.add(
       channels.handle(publishingChannels.publishWorkspace, (_sender, request) =>

@@ -11,20 +11,20 @@ interface RuntimeLink {
   replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
 }
 
-export interface AgentFolderAccessOptions {
+export interface AgentProjectAccessOptions {
   registry: ProjectRootRegistry;
   isRegistrationAllowed: () => boolean;
   getBackend: () => RuntimeLink | null;
 }
 
-export type AgentFolderAccess = ReturnType<typeof createAgentFolderAccess>;
+export type AgentProjectAccessManager = ReturnType<typeof createManagerForAgentAccessToProjects>;
 
 /** Returns functions that give agents access to a project folder, and that revoke this access. */
-export function createAgentFolderAccess({
+export function createManagerForAgentAccessToProjects({
   registry,
   isRegistrationAllowed,
   getBackend,
-}: AgentFolderAccessOptions) {
+}: AgentProjectAccessOptions) {
   return {
     registerProjectRootWithDesktopRuntimes(
       projectPath: string,

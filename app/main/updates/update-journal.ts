@@ -79,7 +79,7 @@ function isProcessAlive(id: number): boolean {
  * Returns whether this process must exit because an update is being installed. The new version is started afterwards by
  * the install script.
  */
-export const mustExitForUpdateInstall = async (userDataPath: string): Promise<boolean> =>
+export const isUpdateBeingInstalled = async (userDataPath: string): Promise<boolean> =>
   isMacInstallInProgress(await createFileAppUpdateJournalStore(userDataPath).read(), Date.now());
 
 /** Returns whether an install script is about to replace this application. */

@@ -5,11 +5,11 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../../base/common/setting-names';
-import { reportToStartScript } from '../../../base/node/start-script-messages';
+import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
 import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  getUxReviewWindowOptions,
+  getFixedWindowSizeAndColorForUxReview,
   isBlankStartPageEnabled,
   isHeadlessControlEnabled,
 } from '../development/switches';
@@ -72,7 +72,7 @@ export function createMainWindow(
   };
 
   const open = () => {
-    const review = getUxReviewWindowOptions(env);
+    const review = getFixedWindowSizeAndColorForUxReview(env);
     const window = windows.create({
       ...getMainWindowOptions(positionStore, env),
       icon: icon(),
@@ -106,7 +106,7 @@ export function createMainWindow(
 
   const load = () => {
     current?.contents.load(address()).then(
-      () => reportToStartScript('Vostrel is ready.'),
+      () => logAndPrintInTerminal('Vostrel is ready.'),
       // Ignores the error, because a recovery page is shown if loading fails.
       () => {},
     );

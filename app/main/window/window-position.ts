@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 import type { Rectangle, ShellWindow } from '../../shell';
 
@@ -12,7 +12,7 @@ interface LastPlace extends Rectangle {
 
 /** Reads a stored position. Doesn't use a schema library, because the window opens before any library is loaded. */
 function readPlace(text: string): LastPlace | null {
-  const { x, y, width, height, isMaximized } = recordOrEmpty(
+  const { x, y, width, height, isMaximized } = getRecordOrEmptyObject(
     JSON.parse(text),
   ) as Partial<LastPlace>;
   const isWhole = [x, y, width, height].every(Number.isSafeInteger);

@@ -5,8 +5,8 @@ import { AccountQueryClientProvider } from '../services/cloud/account-query-clie
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
 import { reply, type SentRequest, stubCloudService } from '../services/cloud/service-fixture';
 import {
-  getDefaultsForIncludedCredits,
   getDefaultsForNewCodexSubscription,
+  getPreferencesToUseIncludedCredits,
   shouldDefaultToIncludedCredits,
 } from '../services/readiness/initial-preferences';
 import { AuthProvider } from '../services/session/auth-provider';
@@ -115,7 +115,7 @@ describe('the application', () => {
         { default_funding_mode: 'managed', default_model_selection: MODEL },
       ]),
     );
-    expect(getDefaultsForIncludedCredits(readiness(), null)).toEqual({
+    expect(getPreferencesToUseIncludedCredits(readiness(), null)).toEqual({
       default_funding_mode: 'managed',
     });
   });

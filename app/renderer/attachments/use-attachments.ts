@@ -1,8 +1,8 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import {
   type ComposerChat,
-  type ComposerDraftKey,
-  useComposerDraftKey,
+  type DraftStorageKey,
+  useDraftStorageKey,
 } from '../conversation/composer-draft-key';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import { useAccountDraft } from '../services/cloud/account-query-client';
@@ -10,7 +10,7 @@ import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 
 /** Returns the functions that add, upload and remove the files of a chat's next prompt. */
-function attachmentOperations(drafts: AttachmentDrafts, draftKey: ComposerDraftKey) {
+function attachmentOperations(drafts: AttachmentDrafts, draftKey: DraftStorageKey) {
   const { key } = draftKey;
   const submission: NonNullable<SubmissionInputs['attachments']> = {
     list: () => drafts.list(key),
@@ -48,7 +48,7 @@ function attachmentOperations(drafts: AttachmentDrafts, draftKey: ComposerDraftK
  */
 export function useAttachments(chat: ComposerChat) {
   const drafts = useAccountDraft(AttachmentDrafts);
-  const place = useComposerDraftKey(chat, drafts.move);
+  const place = useDraftStorageKey(chat, drafts.move);
   const held = useSyncExternalStore(drafts.subscribe, drafts.getSnapshot);
   const operations = useMemo(() => attachmentOperations(drafts, place), [drafts, place]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: `drafts.list` returns a new result when `held` changes

@@ -22,10 +22,10 @@ import type { useChatInputProps } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
-import { useFocusComposerAfterControlRemoval } from './use-focus-composer-after-removal';
+import { useFocusComposerWhenFocusedControlDisappears } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
-import { useRemovedPromptsAlert } from './use-removed-prompts';
-import { useRepeatPromptAlert } from './use-repeat-prompt-offer';
+import { useOfferToRestorePromptsRemovedByOthers } from './use-removed-prompts';
+import { useOfferToResendPrompt } from './use-repeat-prompt-offer';
 import { getSuggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerAvailability> {
@@ -87,7 +87,10 @@ export function ChatControls(props: ChatControlsProps) {
   const envValues = chat.pendingEnvRequest;
   const replacesComposer = sendFacts.isQuestionOpen === true;
   useFocusComposerAfterCardCloses(replacesComposer || envValues !== null, composing.focusComposer);
-  const focusAfterPress = useFocusComposerAfterControlRemoval(props.ref, composing.focusComposer);
+  const focusAfterPress = useFocusComposerWhenFocusedControlDisappears(
+    props.ref,
+    composing.focusComposer,
+  );
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
   // Whether a turn has run since the chat was opened. The status of earlier turns isn't shown.
@@ -98,8 +101,8 @@ export function ChatControls(props: ChatControlsProps) {
     parts.draft.offerText(prompt);
     composing.focusComposer();
   };
-  const repeatOffer = useRepeatPromptAlert(session, page.availableProviders);
-  const removedPrompts = useRemovedPromptsAlert(session, composing.focusComposer);
+  const repeatOffer = useOfferToResendPrompt(session, page.availableProviders);
+  const removedPrompts = useOfferToRestorePromptsRemovedByOthers(session, composing.focusComposer);
   return (
     <div
       ref={props.ref}

@@ -41,7 +41,7 @@ export interface ChatPageProps {
   providersLoaded: boolean;
   latestUserTurnChannel: SnapshotStore<LatestUserTurn | null>;
   findViewportChannel: SnapshotStore<FindViewport | null>;
-  chatReachChannel: SnapshotStore<ChatActions | null>;
+  chatActionsStore: SnapshotStore<ChatActions | null>;
   fileViewer: FileViewer;
   clearFinishedBackgroundTasks(): void;
   /** Called when an agent in this chat has used a deployment tool. */

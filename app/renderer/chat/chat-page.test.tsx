@@ -75,7 +75,7 @@ const drawn = (props: Partial<ChatPageProps>) => (
                 availableProviders: NO_PROVIDERS,
                 latestUserTurnChannel: createSnapshotStore(null),
                 findViewportChannel: createSnapshotStore(null),
-                chatReachChannel: createSnapshotStore(null),
+                chatActionsStore: createSnapshotStore(null),
                 fileViewer: {},
                 onBusyChange: () => {},
                 onConversationUpdated: () => {},
@@ -213,14 +213,14 @@ it('keeps the composer visible if the user is writing when an agent requests a p
 
 it('focuses the composer whenever a passage from the side panel is added', async () => {
   openWindow(({ path }) => path === '/chat/conversations/c1' && CONVERSATION);
-  const chatReachChannel = createSnapshotStore<ChatActions | null>(null);
-  render(drawn({ conversationId: 'c1', chatReachChannel }));
+  const chatActionsStore = createSnapshotStore<ChatActions | null>(null);
+  render(drawn({ conversationId: 'c1', chatActionsStore }));
   const field = await screen.findByRole('textbox');
   for (let time = 0; time < 2; time += 1) {
     act(() => field.blur());
     act(() => {
       const passage = { text: 'Too small', messageId: 'pull-request-1', blockId: 'comment-1' };
-      chatReachChannel.getSnapshot()?.addSelectedTextPill(passage);
+      chatActionsStore.getSnapshot()?.addSelectedTextPill(passage);
     });
     await waitFor(() => expect(document.activeElement).toBe(field));
   }

@@ -8,7 +8,7 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import { useLatestConversationState } from '../conversation/rows/use-newest-state';
 import { classNames } from '../kit';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
-import { PreviewLinks } from '../services/links/preview-links';
+import { PreviewLinkHandler } from '../services/links/preview-links';
 import { useAuth } from '../services/session/auth-provider';
 import { ChatMessageRow, type ChatMessageRowProps } from '../transcript/messages/chat-message-row';
 import { TranscriptActionsProvider } from '../transcript/messages/transcript-actions';
@@ -20,15 +20,15 @@ import {
   describeRemotePermissionRequest,
   findPreviewStartCall,
   isActiveTurnRow,
-  replacePermissionStatusText,
+  setStatusTextOfStepsAwaitingPermission,
 } from './turn-rows';
 import { useChatInputProps } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { type ChatSession, useChatSession } from './use-chat-session';
-import { useCloudPreviewRefresh } from './use-cloud-preview';
+import { useRefreshCloudPreviewAfterAppStart } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
-import { usePublishChatActions } from './use-published-chat-actions';
+import { useShareChatActionsWithSidePanel } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 
@@ -44,17 +44,17 @@ function ChatLinks({
   page: ChatPageProps;
   children: ReactNode;
 }) {
-  const findCloudPreview = useCloudPreviewRefresh(thread, runtime);
+  const findCloudPreview = useRefreshCloudPreviewAfterAppStart(thread, runtime);
   return (
-    <PreviewLinks
+    <PreviewLinkHandler
       conversationId={conversationId}
-      isChatElsewhere={Boolean(projectSurface.remoteConversationId)}
+      isChatOnOtherComputer={Boolean(projectSurface.remoteConversationId)}
       openPage={openPage}
       findCloudPreview={findCloudPreview}
       onError={showError}
     >
       {children}
-    </PreviewLinks>
+    </PreviewLinkHandler>
   );
 }
 
@@ -69,7 +69,9 @@ function StreamingRow({ thread, message, question, ...answer }: StreamingRowProp
   const newest = withLatestAnswerText(message, state);
   return (
     <ChatMessageRow
-      message={question === null ? newest : replacePermissionStatusText(question, newest)}
+      message={
+        question === null ? newest : setStatusTextOfStepsAwaitingPermission(question, newest)
+      }
       {...answer}
     />
   );
@@ -106,7 +108,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
 
-  usePublishChatActions(page, {
+  useShareChatActionsWithSidePanel(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.offerText(text);

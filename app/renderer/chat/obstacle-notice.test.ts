@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
-  createChatPlacement,
+  createConversationRuntimeAccess,
   noWorkspace,
-  type PlacementFacts,
+  type RuntimeAccessOverrides,
   shared,
   sleeping,
   stubDeviceIdentity,
@@ -18,11 +18,11 @@ const gone = { status: 'disconnected', isAvailable: false, composerMessage: 'Gon
 const moveHere = { disabled: false, onClick() {} };
 
 function notice(
-  at: PlacementFacts,
+  at: RuntimeAccessOverrides,
   facts: SendConditions = {},
   means: Partial<ObstacleRemedies> = {},
 ) {
-  const place = createChatPlacement(at);
+  const place = createConversationRuntimeAccess(at);
   const credits = { isRefreshing: false, refresh() {} };
   return createSendObstacleNotice(listSendObstacles({ place, ...facts }), {
     place,
@@ -31,7 +31,7 @@ function notice(
   });
 }
 
-it.each<[string, PlacementFacts, offers: string[], SendConditions?]>([
+it.each<[string, RuntimeAccessOverrides, offers: string[], SendConditions?]>([
   [
     'if the host is offline',
     { conversation: shared('offline') },

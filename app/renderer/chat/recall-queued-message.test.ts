@@ -4,7 +4,7 @@ import type { ActorCommandState } from '../conversation/actor/actor-state';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { createRecalledMessageStore } from './queued-recall-record';
-import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
+import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
 import { useRecallQueuedMessage } from './use-queued-recall';
 
 const message = {
@@ -43,7 +43,7 @@ const page = {
 } satisfies Partial<RecallInputs>;
 
 const recall = (changes: Partial<RecallInputs> = {}) =>
-  recallQueuedMessage({
+  moveLatestQueuedMessageToComposer({
     ...page,
     record: record(),
     newestQueued: message,

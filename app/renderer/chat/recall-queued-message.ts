@@ -117,7 +117,9 @@ async function ensureRoomInComposer(
 }
 
 /** Moves the user's latest queued message back into the composer. Resolves to its text, or null if there is none. */
-export async function recallQueuedMessage(inputs: RecallInputs): Promise<string | null> {
+export async function moveLatestQueuedMessageToComposer(
+  inputs: RecallInputs,
+): Promise<string | null> {
   const { conversationId, record, composer } = inputs;
   const interruptedMessage = record.read();
   const message = interruptedMessage ?? inputs.newestQueued;

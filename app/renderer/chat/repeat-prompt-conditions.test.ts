@@ -1,10 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { canRepeatPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
-import { promptsUnreadByAi } from './stored-prompt-ids';
+import { canRepeatPrompt, isPromptAnsweredWithoutAi } from './repeat-prompt-conditions';
+import { promptsAnsweredWithoutAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
-import { useRepeatPromptAlert } from './use-repeat-prompt-offer';
+import { useOfferToResendPrompt } from './use-repeat-prompt-offer';
 
 const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
@@ -40,17 +40,17 @@ it.each([
       prompt: 'Build it',
       isTurnActive: false,
     };
-    expect(isPromptUnreadByAi(facts)).toBe(unheard);
+    expect(isPromptAnsweredWithoutAi(facts)).toBe(unheard);
     expect(canRepeatPrompt(facts)).toBe(heard);
     expect(canRepeatPrompt({ ...facts, isTurnActive: true })).toBe(false);
   },
 );
 
 it('remembers after a restart which prompts were answered only by the simulated AI', async () => {
-  for (let count = 0; count <= 50; count++) promptsUnreadByAi.add(`prompt ${count}`);
-  promptsUnreadByAi.delete('prompt 7');
+  for (let count = 0; count <= 50; count++) promptsAnsweredWithoutAi.add(`prompt ${count}`);
+  promptsAnsweredWithoutAi.delete('prompt 7');
   vi.resetModules();
-  const { promptsUnreadByAi: later } = await import('./stored-prompt-ids');
+  const { promptsAnsweredWithoutAi: later } = await import('./stored-prompt-ids');
   expect(['prompt 0', 'prompt 1', 'prompt 7', 'prompt 50'].map(later.has)).toEqual([
     false,
     true,
@@ -80,7 +80,7 @@ it('offers to send a prompt to a newly connected AI if only the simulated one ha
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    ([chat, connected]) => useRepeatPromptAlert(chat, providers(connected)),
+    ([chat, connected]) => useOfferToResendPrompt(chat, providers(connected)),
     { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
   );
   expect(result.current).toBeNull();

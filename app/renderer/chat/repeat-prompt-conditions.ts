@@ -1,7 +1,7 @@
 import {
-  isFallbackToRehearsalModel,
   isModelUsable,
-  isRehearsalModel,
+  isNonAiModel,
+  isNonAiModelUsedAsFallback,
   type ModelSelection,
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
@@ -16,18 +16,18 @@ interface RepeatPromptConditions {
 }
 
 /** Returns whether the last prompt was answered by the rehearsal model, which only simulates an AI. */
-export const isPromptUnreadByAi = ({
+export const isPromptAnsweredWithoutAi = ({
   selection,
   providers,
   prompt,
 }: RepeatPromptConditions): boolean =>
-  prompt !== null && isFallbackToRehearsalModel(selection, providers);
+  prompt !== null && isNonAiModelUsedAsFallback(selection, providers);
 
 /** Returns whether the last prompt can be repeated, because an AI is now available that could answer it. */
 export const canRepeatPrompt = (conditions: RepeatPromptConditions): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = conditions;
   if (prompt === null || isTurnActive) return false;
   return (
-    isAuto || (!isRehearsalModel(selection, providers) && isModelUsable(selection, providers, true))
+    isAuto || (!isNonAiModel(selection, providers) && isModelUsable(selection, providers, true))
   );
 };

@@ -27,7 +27,7 @@ function createPromptMarks(key: string) {
 }
 
 /** The prompts that the user sent while no AI was connected. The chat offers to send them again later. */
-export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
+export const promptsAnsweredWithoutAi = createPromptMarks('vostrel.unheard-prompts');
 
 /**
  * The user's prompts that were queued when the chat was last open. They are stored to detect later whether someone else

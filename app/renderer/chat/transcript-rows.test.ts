@@ -9,7 +9,10 @@ import { FinishedCommands } from './finished-commands';
 import { createPreparingTurn, updateLatestTurn } from './latest-user-turn';
 import { addModelChangeNotice, createNoticeAfter, insertNotices } from './transcript-notices';
 import { isLoadingTurnMessages } from './turn-progress';
-import { describeRemotePermissionRequest, replacePermissionStatusText } from './turn-rows';
+import {
+  describeRemotePermissionRequest,
+  setStatusTextOfStepsAwaitingPermission,
+} from './turn-rows';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getSuggestedNextActions, getVisibleRows } from './visible-rows';
 
@@ -163,9 +166,9 @@ it('replaces the status of steps that were waiting for a permission once the use
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
-  expect(replacePermissionStatusText('', asked)).toEqual(steps('', 'Running', ''));
+  expect(setStatusTextOfStepsAwaitingPermission('', asked)).toEqual(steps('', 'Running', ''));
   const other = steps('Running', 'Reading');
-  expect(replacePermissionStatusText('', other)).toBe(other);
+  expect(setStatusTextOfStepsAwaitingPermission('', other)).toBe(other);
 });
 
 it('names the other computer on which the user is asked for a permission', async () => {

@@ -32,12 +32,15 @@ export function describeRemotePermissionRequest(conversation: Conversation | nul
 }
 
 /** Replaces the status text of all steps that wait for a permission. */
-export function replacePermissionStatusText(statusText: string, row: TranscriptRow): TranscriptRow {
+export function setStatusTextOfStepsAwaitingPermission(
+  newStatusText: string,
+  row: TranscriptRow,
+): TranscriptRow {
   if (row.type !== 'ai' || !listToolCalls(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
   }
   const saying = (call: ToolCall) =>
-    awaitsPermission(call) ? { ...call, status_text: statusText } : call;
+    awaitsPermission(call) ? { ...call, status_text: newStatusText } : call;
   const timelineBlocks = row.timelineBlocks?.map(({ groups, ...block }) => ({
     ...block,
     groups: groups?.map((group) => ({ ...group, tool_calls: group.tool_calls?.map(saying) })),

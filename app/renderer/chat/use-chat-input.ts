@@ -8,7 +8,7 @@ import { TurnPreparationCancelledError } from '../conversation/sending/submissio
 import { isModalOpen } from '../kit';
 import { useLatest } from '../kit/use-latest';
 import {
-  isRehearsalModel,
+  isNonAiModel,
   isSameModel,
   type ModelSelection,
   modelLabel,
@@ -145,7 +145,7 @@ export function useChatInputProps(inputs: ChatInputDependencies) {
   const isNewOnHost =
     page.conversationId === null && runsNewChatsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
-  const isRehearsing = isRehearsalModel(model.modelSelection, reach.providers);
+  const isRehearsing = isNonAiModel(model.modelSelection, reach.providers);
   // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.
   const input: ChatInputProps = {
     ...handlers,

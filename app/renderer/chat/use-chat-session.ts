@@ -13,7 +13,7 @@ import type { ChatPageProps } from './chat-page-props';
 import { findFinishedDocumentPath } from './finished-document';
 import { useComposerState } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
-import { useRestorePrompt } from './use-restore-prompt';
+import { useRestorePromptToComposer } from './use-restore-prompt';
 import { useSubmissionInputs } from './use-submission';
 import { useTranscriptView } from './use-transcript-view';
 
@@ -86,7 +86,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     showError,
   });
   const { arePreferencesResolved, agent, auto, context } = parts;
-  const putBackPrompt = useRestorePrompt({ parts, showError });
+  const restorePromptToComposer = useRestorePromptToComposer({ parts, showError });
   const { setupKickoff } = props;
   // The temporary rows for the first prompt of a new project. They are shown immediately, even if the prompt is sent
   // later.
@@ -138,7 +138,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     connection,
     viewport: view.viewport,
     preparation,
-    putBackPrompt,
+    restorePromptToComposer,
     showError,
   });
   const chat = useChatController({
@@ -176,7 +176,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     projectId,
     parts,
     marking: submission.marking,
-    putBackPrompt,
+    restorePromptToComposer,
     showError,
     sessionId,
     sendConditions: submission.sendConditions,

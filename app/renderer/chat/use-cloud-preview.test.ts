@@ -1,8 +1,8 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { createChatPlacement } from '../conversation/runtime/placement-fixture';
-import { useCloudPreviewRefresh } from './use-cloud-preview';
+import { createConversationRuntimeAccess } from '../conversation/runtime/placement-fixture';
+import { useRefreshCloudPreviewAfterAppStart } from './use-cloud-preview';
 
 /** Creates an answer in which the agent has started the app with these tool calls. */
 const answer = (messageId: string, ...calls: string[]) => {
@@ -23,7 +23,7 @@ it.each([
   (_, placement, expected) => {
     const refreshPreview = vi.fn(async () => null);
     const conversation = { runtime_access: { placement, can_submit: true } };
-    const place = createChatPlacement({ conversation, handoff: { refreshPreview } });
+    const place = createConversationRuntimeAccess({ conversation, handoff: { refreshPreview } });
     const old = answer('m1', 'call-1');
     const states = [
       { messages: [old], activeAssistantMessageId: null },
@@ -31,12 +31,15 @@ it.each([
       { messages: [old, answer('m2', 'call-2')], activeAssistantMessageId: null },
       { messages: [old, answer('m2', 'call-2', 'call-3')], activeAssistantMessageId: null },
     ];
-    const { rerender } = renderHook((thread) => useCloudPreviewRefresh(thread, place), {
-      initialProps: states[0] as {
-        messages: TranscriptRow[];
-        activeAssistantMessageId: string | null;
+    const { rerender } = renderHook(
+      (thread) => useRefreshCloudPreviewAfterAppStart(thread, place),
+      {
+        initialProps: states[0] as {
+          messages: TranscriptRow[];
+          activeAssistantMessageId: string | null;
+        },
       },
-    });
+    );
     const looked = states.map((state) => {
       rerender(state);
       return refreshPreview.mock.calls.length;

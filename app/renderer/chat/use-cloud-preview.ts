@@ -7,7 +7,7 @@ import { findPreviewStartCall } from './turn-rows';
  * Refreshes the preview of a chat in the cloud after its agent has started the project's app, because there is no event
  * for that. Returns a function that refreshes the preview again, or undefined if the chat isn't in the cloud.
  */
-export function useCloudPreviewRefresh(
+export function useRefreshCloudPreviewAfterAppStart(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
   { usesCloudRuntime, runtimeHandoff }: ConversationRuntimeAccess,
 ): (() => Promise<string | null>) | undefined {

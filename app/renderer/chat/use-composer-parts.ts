@@ -14,10 +14,10 @@ import { usePermissionMode } from '../composer/settings/use-permission-mode';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useContextPills } from '../quotes/use-context-pills';
-import { isFallbackToRehearsalModel } from '../services/cloud/credentials/model-selection';
+import { isNonAiModelUsedAsFallback } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
-import { useDraftsDuringChatCreation } from './use-separate-drafts';
+import { useSeparateDraftsDuringChatCreation } from './use-separate-drafts';
 
 interface ComposerStateInputs
   extends Pick<
@@ -76,7 +76,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
   const { separateKey, createdConversationId, keepApart, rejoin } =
-    useDraftsDuringChatCreation(activeConversationIdRef);
+    useSeparateDraftsDuringChatCreation(activeConversationIdRef);
   const conversationFacts = {
     conversationId: conversationId ?? createdConversationId,
     activeConversationIdRef,
@@ -117,7 +117,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
     model: {
       selection: () => model.modelSelection,
       lastingSelection: () =>
-        isFallbackToRehearsalModel(model.modelSelection, reach.providers)
+        isNonAiModelUsedAsFallback(model.modelSelection, reach.providers)
           ? null
           : model.modelSelection,
       codingAgent: () => agent.codingAgent,

@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { useRef } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { useFocusComposerAfterControlRemoval } from './use-focus-composer-after-removal';
+import { useFocusComposerWhenFocusedControlDisappears } from './use-focus-composer-after-removal';
 
 afterEach(cleanup);
 
@@ -9,7 +9,7 @@ const focusComposer = vi.fn();
 
 function Controls({ notices }: { notices: string[] }) {
   const controls = useRef<HTMLDivElement>(null);
-  const focusAfterPress = useFocusComposerAfterControlRemoval(controls, focusComposer);
+  const focusAfterPress = useFocusComposerWhenFocusedControlDisappears(controls, focusComposer);
   return (
     <div ref={controls} {...focusAfterPress}>
       {notices.map((notice) => (

@@ -1,21 +1,21 @@
 import { type FocusEvent, type RefObject, useEffect, useRef } from 'react';
 
 /** Focuses the composer when the focused element above it disappears, for example because the user has clicked it. */
-export function useFocusComposerAfterControlRemoval(
-  controls: RefObject<HTMLElement | null>,
+export function useFocusComposerWhenFocusedControlDisappears(
+  controlsAboveComposer: RefObject<HTMLElement | null>,
   focusComposer: () => void,
 ) {
   const focused = useRef<Element | null>(null);
   useEffect(() => {
-    if (!controls.current) return;
+    if (!controlsAboveComposer.current) return;
     const removals = new MutationObserver(() => {
       if (!focused.current || focused.current.isConnected) return;
       focused.current = null;
       if (document.activeElement === document.body) focusComposer();
     });
-    removals.observe(controls.current, { childList: true, subtree: true });
+    removals.observe(controlsAboveComposer.current, { childList: true, subtree: true });
     return () => removals.disconnect();
-  }, [controls, focusComposer]);
+  }, [controlsAboveComposer, focusComposer]);
   return {
     onFocus({ target }: FocusEvent) {
       // Ignores the composer, because it manages its own focus.

@@ -4,20 +4,20 @@ import type { ChatActions } from '../screen-interfaces';
 import type { ChatPageProps } from './chat-page-props';
 
 /** Gives the side panel access to functions of the open chat. */
-export function usePublishChatActions(
-  { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
+export function useShareChatActionsWithSidePanel(
+  { chatActionsStore }: Pick<ChatPageProps, 'chatActionsStore'>,
   chatActions: ChatActions,
 ): void {
   const latest = useLatest(chatActions);
   const { pageMarking } = chatActions;
   useEffect(() => {
-    chatReachChannel.publish({
+    chatActionsStore.publish({
       pageMarking,
       prefillPrompt: (text) => latest().prefillPrompt(text),
       askAgent: (prompt) => latest().askAgent(prompt),
       isAgentBusy: () => latest().isAgentBusy(),
       addSelectedTextPill: (passage) => latest().addSelectedTextPill(passage),
     });
-    return () => chatReachChannel.publish(null);
-  }, [chatReachChannel, latest, pageMarking]);
+    return () => chatActionsStore.publish(null);
+  }, [chatActionsStore, latest, pageMarking]);
 }

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'r
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { useLatest } from '../kit/use-latest';
 import { createRecalledMessageStore } from './queued-recall-record';
-import { type RecallInputs, recallQueuedMessage } from './recall-queued-message';
+import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
 
 const NOT_RECALLED = 'Could not recall the queued message. Press Up again to retry.';
 const nothing = () => () => {};
@@ -51,7 +51,7 @@ export function useRecallQueuedMessage(
     }
     isRecalling.current = true;
     try {
-      return await recallQueuedMessage({
+      return await moveLatestQueuedMessageToComposer({
         ...latest(),
         conversationId,
         record,

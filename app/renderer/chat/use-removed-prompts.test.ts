@@ -5,21 +5,23 @@ import { exportActorCheckpoint } from '../conversation/thread/actor-checkpoint';
 import { createConversationThread } from '../conversation/thread/conversation-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatSession } from './use-chat-session';
-import { useRemovedPromptsAlert } from './use-removed-prompts';
+import { useOfferToRestorePromptsRemovedByOthers } from './use-removed-prompts';
 
 let self = 'ann';
 const author = (id: string) => ({ label: id, isSelf: id === self });
 
 it("offers to restore the user's queued prompts that another person has removed", async () => {
   /** Never resolves, as if the files of the prompt were still being restored. */
-  const putBackPrompt = vi.fn((_command: { content: string }) => new Promise<void>(() => {}));
+  const restorePromptToComposer = vi.fn(
+    (_command: { content: string }) => new Promise<void>(() => {}),
+  );
   const thread = createConversationThread('c1', null, [], () => {});
   /**
    * Creates a session with the given queue. The messages a, b and c are the user's own, and d is from another person.
    */
   const sessionOf = (queue: string) =>
     ({
-      putBackPrompt,
+      restorePromptToComposer,
       thread: {
         threadStore: { state: thread.readState() },
         queuedMessages: [...queue].map((id) => ({
@@ -30,7 +32,7 @@ it("offers to restore the user's queued prompts that another person has removed"
       },
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    (queue: string) => useRemovedPromptsAlert(sessionOf(queue), () => {}),
+    (queue: string) => useOfferToRestorePromptsRemovedByOthers(sessionOf(queue), () => {}),
     { initialProps: 'abcd' },
   );
   const cancel = (id: string, canceled_by: string) =>
@@ -55,7 +57,7 @@ it("offers to restore the user's queued prompts that another person has removed"
   expect(result.current?.message).toBe('bob removed your queued messages.');
   const agree = vi.spyOn(cloudApi, 'cancelConversationActor').mockResolvedValue();
   act(() => void result.current?.action?.onClick());
-  const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
+  const given = restorePromptToComposer.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
   expect(agree.mock.calls.map(([, by, id]) => [by, id])).toEqual([
     ['ann', 'b'],

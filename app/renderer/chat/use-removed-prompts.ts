@@ -5,8 +5,8 @@ import { queuedPrompts } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to restore the user's queued prompts that another person in a shared chat has removed. */
-export function useRemovedPromptsAlert(
-  { thread, putBackPrompt }: Pick<ChatSession, 'thread' | 'putBackPrompt'>,
+export function useOfferToRestorePromptsRemovedByOthers(
+  { thread, restorePromptToComposer }: Pick<ChatSession, 'thread' | 'restorePromptToComposer'>,
   focusComposer: () => void,
 ): ChatAlert | null {
   const [answers, setAnswers] = useState(0);
@@ -67,7 +67,7 @@ export function useRemovedPromptsAlert(
         focusComposer();
         // Restores the last prompt first, because each prompt is inserted before the existing text. Doesn't wait for
         // files, which could delay the other prompts.
-        for (const { command } of removed.toReversed()) void putBackPrompt(command);
+        for (const { command } of removed.toReversed()) void restorePromptToComposer(command);
       },
     },
   };

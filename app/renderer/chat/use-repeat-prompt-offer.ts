@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { findLatestUserRow } from './latest-user-turn';
-import { canRepeatPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
-import { promptsUnreadByAi } from './stored-prompt-ids';
+import { canRepeatPrompt, isPromptAnsweredWithoutAi } from './repeat-prompt-conditions';
+import { promptsAnsweredWithoutAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to repeat the last prompt if no AI was available for it, but one is available now. */
-export function useRepeatPromptAlert(
+export function useOfferToResendPrompt(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
-  providers: Parameters<typeof isPromptUnreadByAi>[0]['providers'],
+  providers: Parameters<typeof isPromptAnsweredWithoutAi>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   // Collaborators aren't asked to send a prompt again, because only the host can connect an AI provider.
@@ -25,16 +25,16 @@ export function useRepeatPromptAlert(
   const { commandsById } = thread.threadStore.state;
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
   const isUnreadByAi = promptModel
-    ? isPromptUnreadByAi({ ...facts, selection: promptModel })
+    ? isPromptAnsweredWithoutAi({ ...facts, selection: promptModel })
     : false;
   useEffect(() => {
-    if (commandId && isUnreadByAi) promptsUnreadByAi.add(commandId);
+    if (commandId && isUnreadByAi) promptsAnsweredWithoutAi.add(commandId);
   }, [commandId, isUnreadByAi]);
 
-  if (!canRepeatPrompt(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
+  if (!canRepeatPrompt(facts) || !commandId || !prompt || !promptsAnsweredWithoutAi.has(commandId))
     return null;
   const forget = () => {
-    promptsUnreadByAi.delete(commandId);
+    promptsAnsweredWithoutAi.delete(commandId);
     setAnswered((count) => count + 1);
   };
   return {

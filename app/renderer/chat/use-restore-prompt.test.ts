@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, stubCloudService } from '../services/cloud/service-fixture';
-import { useRestorePrompt } from './use-restore-prompt';
+import { useRestorePromptToComposer } from './use-restore-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -21,8 +21,8 @@ it('restores the text of a prompt, and shows an error if its files could not be 
       pills: { setContextPills() {} },
       attachments: { attachments: [], restoreQueued: vi.fn() },
     },
-  } as unknown as Parameters<typeof useRestorePrompt>[0];
-  const { result } = renderHook(() => useRestorePrompt(inputs));
+  } as unknown as Parameters<typeof useRestorePromptToComposer>[0];
+  const { result } = renderHook(() => useRestorePromptToComposer(inputs));
   await result.current(command as never);
   expect(restoreDraft).toHaveBeenCalledWith(null, 'Read my notes');
   expect(showError).toHaveBeenCalledWith(

@@ -6,7 +6,7 @@ import { useLatest } from '../kit/use-latest';
 import type { ActorCommand } from '../services/cloud/actors/actor-records';
 import type { useComposerState } from './use-composer-parts';
 
-interface PutBackInputs {
+interface RestorePromptInputs {
   parts: ReturnType<typeof useComposerState>;
   showError(message: string): void;
 }
@@ -14,7 +14,9 @@ interface PutBackInputs {
 const FILES_MISSING = 'The files of this message could not be restored. Attach them again.';
 
 /** Returns a function that restores a canceled prompt in the composer, with its files and context items. */
-export function useRestorePrompt(inputs: PutBackInputs): (command: ActorCommand) => Promise<void> {
+export function useRestorePromptToComposer(
+  inputs: RestorePromptInputs,
+): (canceledPrompt: ActorCommand) => Promise<void> {
   const latest = useLatest(inputs);
   return useCallback(
     async (command) => {

@@ -8,7 +8,7 @@ import { useProjectFiles } from './use-project-files';
 
 /** Returns the actions that rows of the transcript offer. The object stays the same while the rows change. */
 export function useTranscriptRowActions(
-  { thread, chat, parts, runtime, showError, putBackPrompt }: ChatSession,
+  { thread, chat, parts, runtime, showError, restorePromptToComposer }: ChatSession,
   { conversationId, projectSurface, fileViewer, onNavigateToSettings }: ChatPageProps,
   focusComposer: () => void,
 ): TranscriptActions {
@@ -61,9 +61,9 @@ export function useTranscriptRowActions(
       const command = dismissPrompt(commandId);
       if (!command) return;
       focusComposer();
-      await putBackPrompt(command);
+      await restorePromptToComposer(command);
     },
-    [dismissPrompt, focusComposer, putBackPrompt],
+    [dismissPrompt, focusComposer, restorePromptToComposer],
   );
   const { isSharedChat, resolveQueuedAuthor } = thread;
   const { model_catalog: modelCatalog } = reach.providers;

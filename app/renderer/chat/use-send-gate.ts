@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
 import { waitUntilSendable } from '../conversation/sending/send-gate';
 import { getSendDelayReason, type SendConditions } from '../conversation/sending/send-obstacles';
-import { useConditionPromise } from '../conversation/use-condition-promise';
+import { usePromiseResolvedWhenTrue } from '../conversation/use-condition-promise';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -14,7 +14,7 @@ export function useWaitBeforeSending(hasModel: boolean, areModelsKnown: boolean)
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
   // Releases waiting prompts when the page is closed. Otherwise, they would wait forever.
   useEffect(() => () => store.publish({}), [store]);
-  const modelsArrival = useConditionPromise(areModelsKnown);
+  const modelsArrival = usePromiseResolvedWhenTrue(areModelsKnown);
   return {
     sendConditions: store,
     isHeldBack: () => getSendDelayReason(store.getSnapshot()) !== undefined,

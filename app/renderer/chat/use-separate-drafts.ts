@@ -4,9 +4,9 @@ import { DraftStore } from '../composer/settings/draft-store';
 import { ContextPillDrafts } from '../quotes/context-pill-drafts';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import {
+  addCommandIdToDraftKey,
   composerDraftScopeKey,
-  getDraftKeyWhileSending,
-  getNewChatDraftKey,
+  removeCommandIdFromDraftKey,
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -20,7 +20,9 @@ interface SeparateDrafts {
  * While the first prompt of a new chat creates the conversation, stores further input in separate drafts. Afterwards,
  * the drafts move to the conversation, even if another chat is open.
  */
-export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<string | null>) {
+export function useSeparateDraftsDuringChatCreation(
+  activeConversationIdRef: RefObject<string | null>,
+) {
   const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);
@@ -31,7 +33,7 @@ export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<s
     () => ({
       keepApart(scopeKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
-        const separateKey = getDraftKeyWhileSending(scopeKey, commandId);
+        const separateKey = addCommandIdToDraftKey(scopeKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
@@ -39,7 +41,7 @@ export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<s
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;
         const createdConversationId = activeConversationIdRef.current;
-        const sharedKey = getNewChatDraftKey(separateKey);
+        const sharedKey = removeCommandIdFromDraftKey(separateKey);
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);

@@ -1,7 +1,7 @@
 import { getAnswerRowId } from '../conversation/rows/build-assistant-row';
 import type { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
-import { useEnsureConversation } from '../conversation/sending/use-conversation-opener';
+import { useGetOrCreateConversation } from '../conversation/sending/use-conversation-opener';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import type { ChatConnection } from '../conversation/thread/use-chat-web-socket';
 import type { OpenConversation } from '../conversation/use-open-conversation';
@@ -10,7 +10,7 @@ import type { useChatViewport } from '../transcript/scrolling/use-chat-viewport'
 import type { ChatPageProps } from './chat-page-props';
 import type { useComposerState } from './use-composer-parts';
 import { useAnnotationPicker } from './use-page-annotations';
-import type { useRestorePrompt } from './use-restore-prompt';
+import type { useRestorePromptToComposer } from './use-restore-prompt';
 import { useWaitBeforeSending } from './use-send-gate';
 
 interface SubmissionContext {
@@ -26,14 +26,14 @@ interface SubmissionContext {
   connection: ChatConnection;
   viewport: ReturnType<typeof useChatViewport>;
   preparation: Pick<SubmissionInputs, 'onTurnPreparing' | 'onTurnPreparationFailed'>;
-  putBackPrompt: ReturnType<typeof useRestorePrompt>;
+  restorePromptToComposer: ReturnType<typeof useRestorePromptToComposer>;
   showError(message: string | null): void;
 }
 
 /** Returns the functions that send the chat's prompts and create its conversation. */
 export function useSubmissionInputs(context: SubmissionContext) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = context;
-  const { preparation, putBackPrompt, showError } = context;
+  const { preparation, restorePromptToComposer, showError } = context;
   const { conversationId, activeProject } = page;
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
   const beginning = {
@@ -47,7 +47,7 @@ export function useSubmissionInputs(context: SubmissionContext) {
     },
     onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
   };
-  const ensureConversation = useEnsureConversation({
+  const ensureConversation = useGetOrCreateConversation({
     open,
     conversationId,
     projectId,
@@ -70,7 +70,7 @@ export function useSubmissionInputs(context: SubmissionContext) {
   const inputs: SubmissionInputs = {
     ...parts.submission,
     ...beginning,
-    putBack: (command) => void putBackPrompt(command),
+    putBack: (command) => void restorePromptToComposer(command),
     beforeSend,
     isHeldBack,
     showSent: ({ command_id }) => viewport.viewport.expectAnswer(getAnswerRowId(command_id)),

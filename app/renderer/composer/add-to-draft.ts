@@ -14,10 +14,12 @@ export function appendParagraph(draft: string, text: string): string {
  * Returns the draft after a queued message was moved back to the composer: the message, followed by any text that was
  * typed in the meantime.
  */
-export function prependRecalledMessage(
-  draft: string,
-  draftBeforeRecall: string,
-  message: string,
+export function insertQueuedMessageBeforeNewText(
+  currentDraft: string,
+  previousDraft: string,
+  queuedMessage: string,
 ): string {
-  return draft === draftBeforeRecall || !draft ? message : `${message}\n${draft}`;
+  return currentDraft === previousDraft || !currentDraft
+    ? queuedMessage
+    : `${queuedMessage}\n${currentDraft}`;
 }

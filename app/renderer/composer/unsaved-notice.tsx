@@ -1,8 +1,8 @@
-import { useAreTextsSaved } from '../services/kept-texts/use-are-texts-saved';
+import { useCanSaveUnsentTexts } from '../services/kept-texts/use-are-texts-saved';
 
 /** A warning below the composer that drafts aren't being saved, so that a crash would lose them. */
 export const UnsavedDraftsNotice = () =>
-  useAreTextsSaved() ? null : (
+  useCanSaveUnsentTexts() ? null : (
     <p role="status" className="u-prompt__unsaved">
       Drafts aren’t being saved. This computer’s disk may be full.
     </p>

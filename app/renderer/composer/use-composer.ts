@@ -3,12 +3,16 @@ import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
 import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/early-input';
-import { isRestoringFocus } from '../kit/focus-place';
+import { isFocusBeingRestored } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
-import { appendDictatedText, appendParagraph, prependRecalledMessage } from './add-to-draft';
+import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
+import {
+  appendDictatedText,
+  appendParagraph,
+  insertQueuedMessageBeforeNewText,
+} from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getComposerKeyAction } from './composer-key-actions';
@@ -59,7 +63,7 @@ function useRunOnChange(key: number, run: () => void): void {
 export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
   const [submitting] = useState(() => createSnapshotStore(false));
-  const isSubmitting = useDeferredSnapshot(submitting);
+  const isSubmitting = useDelayedStoreValue(submitting);
   const status = getStatus(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, status, isSubmitting, recorder });
@@ -93,7 +97,7 @@ export function useComposer(props: ChatInputProps) {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
       // `write` would lose the message if the user has left the chat in the meantime.
-      if (message) leave(prependRecalledMessage(read(), before, message));
+      if (message) leave(insertQueuedMessageBeforeNewText(read(), before, message));
     };
 
     const transcribe = async () => {
@@ -116,7 +120,7 @@ export function useComposer(props: ChatInputProps) {
         const isAlone = !getStatusFor(draft).hasContent;
         const typed = joinTypeAheadText(earlyText);
         if (typed) write(appendParagraph(draft, typed));
-        if (isAlone) submission.submitSoon(earlyText.sent);
+        if (isAlone) submission.submitSoon(earlyText.submittedPrompts);
       },
       stop({ detail }: Pick<MouseEvent, 'detail'>) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();
@@ -226,7 +230,7 @@ export function useComposer(props: ChatInputProps) {
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;
       listener.abort();
-      const isReturning = isRestoringFocus();
+      const isReturning = isFocusBeingRestored();
       // Focuses the field immediately, so that no key press reaches another element behind the dialog.
       if (isReturning && !document.querySelector(OPEN_SURFACE)) field.current?.focus();
       decide(isReturning);

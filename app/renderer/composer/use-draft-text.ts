@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
+import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
 import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {
@@ -67,10 +67,10 @@ export function useDraftText(
 
   return {
     field,
-    text: useDeferredSnapshot(known),
+    text: useDelayedStoreValue(known),
     // Whether the text is blank. Changes to false without delay, so that the send button is enabled as soon as the
     // first letter is typed.
-    isBlank: useDeferredSnapshot(blank, false),
+    isBlank: useDelayedStoreValue(blank, false),
     ...access,
     onChange,
     onBlankChange: blank.publish,

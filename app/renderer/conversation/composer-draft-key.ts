@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import { getNewChatDraftKey } from '../services/navigation/chat-session-key';
+import { removeCommandIdFromDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
@@ -11,7 +11,7 @@ export interface ComposerChat {
   activeConversationIdRef: RefObject<string | null>;
 }
 
-export interface ComposerDraftKey {
+export interface DraftStorageKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
   /**
@@ -24,10 +24,10 @@ export interface ComposerDraftKey {
 /**
  * Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes.
  */
-export function useComposerDraftKey(
+export function useDraftStorageKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
-  onKeyChange: (from: string, to: string) => void,
-): ComposerDraftKey {
+  moveDraftToConversation: (newChatKey: string, conversationKey: string) => void,
+): DraftStorageKey {
   const key = conversationId ?? scopeKey;
   const before = useRef({ key, conversationId });
   const latestKey = useLatest(key);
@@ -35,12 +35,12 @@ export function useComposerDraftKey(
     const { key: from, conversationId: hadConversation } = before.current;
     before.current = { key, conversationId };
     // The new chat now has a conversation, so its drafts must move to the conversation's key.
-    if (!hadConversation && conversationId) onKeyChange(from, key);
-  }, [key, conversationId, onKeyChange]);
+    if (!hadConversation && conversationId) moveDraftToConversation(from, key);
+  }, [key, conversationId, moveDraftToConversation]);
   return useMemo(
     () => ({
       key,
-      latest: () => activeConversationIdRef.current ?? getNewChatDraftKey(latestKey()),
+      latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],
   );

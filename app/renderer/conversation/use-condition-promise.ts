@@ -14,7 +14,7 @@ function expectArrival(): Arrival {
 }
 
 /** Returns a promise that resolves as soon as `isFulfilled` is true or the component is unmounted. */
-export function useConditionPromise(isFulfilled: boolean): Promise<void> {
+export function usePromiseResolvedWhenTrue(condition: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
   const isMounted = useRef(false);
   useEffect(() => {
@@ -29,7 +29,7 @@ export function useConditionPromise(isFulfilled: boolean): Promise<void> {
     };
   }, [arrive]);
   useEffect(() => {
-    if (isFulfilled) arrive();
-  }, [isFulfilled, arrive]);
+    if (condition) arrive();
+  }, [condition, arrive]);
   return promise;
 }

@@ -34,10 +34,10 @@ vi.mock('../sidebar/app-sidebar', () => ({
     );
   },
 }));
-let publishReach: ChatPageProps['chatReachChannel']['publish'];
+let publishReach: ChatPageProps['chatActionsStore']['publish'];
 vi.mock('../chat/chat-page', () => ({
-  ChatPage({ chatReachChannel }: ChatPageProps) {
-    publishReach = chatReachChannel.publish;
+  ChatPage({ chatActionsStore }: ChatPageProps) {
+    publishReach = chatActionsStore.publish;
     renders.chat++;
     return <p>The chat</p>;
   },

@@ -19,7 +19,7 @@ import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
 import { useOpenChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
-import { useListRefreshKeys } from './use-refresh-keys';
+import { useSidebarAndCollaboratorRefresh } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
@@ -35,7 +35,7 @@ export function App() {
   const [updates] = useState(createUpdateStatusStore);
   useEffect(() => updates.follow(), [updates]);
   const openSearch = () => overlays.search.publish(true);
-  const { sidebarKey, collaboratorKey, ...refresh } = useListRefreshKeys();
+  const { sidebarKey, collaboratorKey, ...refresh } = useSidebarAndCollaboratorRefresh();
   const { invalidateSidebar, accessChanged } = refresh;
 
   const workspace = useWorkspace(confirmation, refresh);

@@ -2,11 +2,11 @@ import type { LatestUserTurn } from '../chat/chat-page-props';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import type { OptimisticChat } from '../sidebar/app-sidebar-props';
-import type { Selection } from './selection/selection';
+import type { SelectedChatAndProject } from './selection/selection';
 
 /** Returns the title of a chat. Until the chat has one, its first prompt is used. */
 export function getChatTitleProps(
-  { conversationId, sessionKey }: Selection,
+  { conversationId, sessionKey }: SelectedChatAndProject,
   conversation: Conversation | null,
   latestTurn: LatestUserTurn | null,
 ): { conversationTitle: string; isConversationTitleTemporary: boolean } {
@@ -23,7 +23,7 @@ export function getChatTitleProps(
  * Returns a sidebar entry for a chat that is still being created. Returns null if it has no title yet or was archived.
  */
 export function optimisticChat(
-  { sessionKey }: Selection,
+  { sessionKey }: SelectedChatAndProject,
   conversation: Conversation | null,
   latestTurn: LatestUserTurn | null,
 ): OptimisticChat | null {

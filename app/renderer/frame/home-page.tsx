@@ -10,11 +10,11 @@ import { ErrorBanner } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
-import { PanelPlaceholder } from '../rail/panel/panel-placeholder';
+import { SidePanelPlaceholder } from '../rail/panel/panel-placeholder';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { ActiveCheckoutProvider } from './active-checkout-provider';
-import { PageSwitcher } from './page-switcher';
+import { PageTransition } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;
@@ -63,20 +63,20 @@ export function HomePage({
   return (
     <main className="sheet">
       {chatProps ? (
-        <PageSwitcher
+        <PageTransition
           session={chatProps.chatSessionKey}
           focusesTextField={chatProps.conversationId === null}
-          focusRequest={focusRequest}
+          textFieldFocusRequest={focusRequest}
           typeAheadText={typeAheadText}
-          storeTypedText={(text) => {
+          storeTextTypedWhileLoading={(text) => {
             const { conversationId, activeProject, projectSurface } = chatProps;
             const projectId = activeProject?.id ?? projectSurface.projectId ?? null;
             drafts.add(composerDraftScopeKey(projectId, conversationId), text);
           }}
           placeholder={
-            <PanelPlaceholder rail={panelProps.tabs.rail}>
+            <SidePanelPlaceholder rail={panelProps.tabs.rail}>
               <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />
-            </PanelPlaceholder>
+            </SidePanelPlaceholder>
           }
         >
           <RenderAfter read={turns}>
@@ -106,7 +106,7 @@ export function HomePage({
               </PullRequestLinkProvider>
             </ActiveCheckoutProvider>
           </RenderAfter>
-        </PageSwitcher>
+        </PageTransition>
       ) : (
         header
       )}

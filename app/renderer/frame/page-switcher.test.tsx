@@ -4,8 +4,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { ChatInput } from '../composer/chat-input';
 import { AppModal } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
-import { getFocusPlace, returnFocusTo } from '../kit/focus-place';
-import { PageSwitcher } from './page-switcher';
+import { createFocusRestorePoint, returnFocusTo } from '../kit/focus-place';
+import { PageTransition } from './page-switcher';
 
 // Replaces the editor, which needs a real browser, by the plain text field that is shown until the editor has loaded.
 vi.mock('../composer/editor/prompt-editor', async () => {
@@ -28,10 +28,10 @@ it.each([
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
-      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
         <Slow until={until} />
-      </PageSwitcher>
+      </PageTransition>
     );
     const { rerender } = await act(async () => render(page('one', Promise.resolve())));
     expect(screen.queryByText('Skeleton')).toBeNull();
@@ -61,14 +61,14 @@ it.each([
 
 it('sends a prompt that the user began in the search and finished while the chat page was loading', async () => {
   const onSubmit = vi.fn(async () => {});
-  const typedBefore = { current: { sent: ['Bake a cake'], rest: 'Bake' } };
+  const typedBefore = { current: { submittedPrompts: ['Bake a cake'], unsubmittedText: 'Bake' } };
   let draw = () => {};
   const drawn = new Promise<void>((resolve) => {
     draw = resolve;
   });
   await act(async () =>
     render(
-      <PageSwitcher
+      <PageTransition
         session="one"
         focusesTextField={false}
         typeAheadText={typedBefore}
@@ -76,7 +76,7 @@ it('sends a prompt that the user began in the search and finished while the chat
       >
         <ChatInput onSubmit={onSubmit} />
         <Slow until={drawn} />
-      </PageSwitcher>,
+      </PageTransition>,
     ),
   );
   expect(typedBefore.current).toBeNull();
@@ -104,18 +104,21 @@ it.each([
     const onSubmit = vi.fn(async () => {});
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
     const page = (focusRequest: number) => (
-      <PageSwitcher
+      <PageTransition
         session="one"
         focusesTextField={false}
-        focusRequest={focusRequest}
+        textFieldFocusRequest={focusRequest}
         typeAheadText={typeAheadText}
         placeholder="Skeleton"
       >
         <ChatInput onSubmit={onSubmit} initialDraft={expected.draft} />
-      </PageSwitcher>
+      </PageTransition>
     );
     const { rerender } = await act(async () => render(page(1)));
-    typeAheadText.current = { sent: ['Bake a cake', 'Bake a pie'], rest: 'and a bread' };
+    typeAheadText.current = {
+      submittedPrompts: ['Bake a cake', 'Bake a pie'],
+      unsubmittedText: 'and a bread',
+    };
     await act(async () => rerender(page(2)));
     await act(() => new Promise((resolve) => setTimeout(resolve)));
     expect(onSubmit.mock.calls.map(([text]: unknown[]) => text)).toEqual(expected.sent);
@@ -128,14 +131,14 @@ it.each([
 it('saves text that was typed for a chat if the user leaves before the chat page has loaded', async () => {
   const kept: string[] = [];
   const page = (session: string) => (
-    <PageSwitcher
+    <PageTransition
       session={session}
       focusesTextField
       placeholder="Skeleton"
-      storeTypedText={(text) => kept.push(`${session}: ${text}`)}
+      storeTextTypedWhileLoading={(text) => kept.push(`${session}: ${text}`)}
     >
       <Slow until={session === 'one' ? drawn : never} />
-    </PageSwitcher>
+    </PageTransition>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -165,14 +168,14 @@ it('saves text that was typed for a chat if the user leaves before the chat page
 it('saves text that was typed while a chat page was loading if the page has no message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
-    <PageSwitcher
+    <PageTransition
       session={session}
       focusesTextField
       placeholder="Skeleton"
-      storeTypedText={keepText}
+      storeTextTypedWhileLoading={keepText}
     >
       <Slow until={until} />
-    </PageSwitcher>
+    </PageTransition>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   let draw = () => {};
@@ -193,14 +196,14 @@ it('moves the focus to the message field on request, unless the user is in a dia
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageSwitcher
+      <PageTransition
         session={session}
         focusesTextField={false}
-        focusRequest={focusRequest}
+        textFieldFocusRequest={focusRequest}
         placeholder="Skeleton"
       >
         <ChatInput key={session} onSubmit={async () => {}} />
-      </PageSwitcher>
+      </PageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page('one', 0)));
@@ -229,13 +232,13 @@ it('moves the focus to the message field when the user types a letter outside of
       <AppModal open={isAsking}>
         <p>Sure?</p>
       </AppModal>
-      <PageSwitcher session="one" focusesTextField={false} placeholder="Skeleton">
+      <PageTransition session="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
         <button type="button">Copy</button>
         <input aria-label="Name" />
-      </PageSwitcher>
+      </PageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page(false)));
@@ -264,9 +267,9 @@ it('keeps the focus in an open dialog while the next chat page loads', async () 
           <input aria-label="Search" />
         </div>
       </div>
-      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition session={session} focusesTextField placeholder="Skeleton">
         <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
-      </PageSwitcher>
+      </PageTransition>
     </>
   );
   const drawn = Promise.resolve();
@@ -282,10 +285,10 @@ it('keeps the focus where the user has moved it before the chat page appears', a
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
-      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
         <Slow until={until} />
-      </PageSwitcher>
+      </PageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
@@ -314,9 +317,9 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
-      </PageSwitcher>
+      </PageTransition>
     </>
   );
   const { rerender } = render(page('one', false));
@@ -337,14 +340,14 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
 
 it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
-    <PageSwitcher session={session} focusesTextField={false} placeholder="Skeleton">
+    <PageTransition session={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={until} />
-    </PageSwitcher>
+    </PageTransition>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   const field = () => screen.getByRole('textbox', { name: 'Message' });
-  const before = getFocusPlace(field());
+  const before = createFocusRestorePoint(field());
   let draw = () => {};
   const drawn = new Promise<void>((resolve) => {
     draw = resolve;
@@ -365,10 +368,10 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
 
 it('returns the focus to a chat if the user goes back before the next one appears', async () => {
   const page = (session: string) => (
-    <PageSwitcher session={session} focusesTextField={false} placeholder="Skeleton">
+    <PageTransition session={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={session === 'one' ? drawn : never} />
-    </PageSwitcher>
+    </PageTransition>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -390,10 +393,10 @@ it('gives the first chat of a window the focus and the text that was typed befor
   });
   await act(async () =>
     render(
-      <PageSwitcher session="one" focusesTextField={false} placeholder="Skeleton">
+      <PageTransition session="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         <Slow until={drawn} />
-      </PageSwitcher>,
+      </PageTransition>,
     ),
   );
   const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });

@@ -11,7 +11,7 @@ import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { onBeforePageUnload } from '../services/on-before-page-unload';
-import { delayRequestsUntilRendered } from '../services/session/page-rendering';
+import { pauseRequestsWhilePageRenders } from '../services/session/page-rendering';
 import './page-switcher.css';
 
 /** Matches elements that handle typed letters themselves. The last selector matches web pages in the side panel. */
@@ -21,15 +21,15 @@ const TAKES_LETTERS =
 const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 
-interface PageSwitcherProps {
+interface PageTransitionProps {
   session: string;
   focusesTextField: boolean;
   /** Each new value moves the focus to the page's message field. */
-  focusRequest?: number;
+  textFieldFocusRequest?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
   placeholder: ReactNode;
-  storeTypedText?(text: string): void;
+  storeTextTypedWhileLoading?(text: string): void;
   children: ReactNode;
 }
 
@@ -38,15 +38,15 @@ interface PageSwitcherProps {
  * field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder covers
  * the old page.
  */
-export function PageSwitcher({
+export function PageTransition({
   session,
   focusesTextField,
-  focusRequest = 0,
+  textFieldFocusRequest = 0,
   typeAheadText,
   placeholder,
-  storeTypedText,
+  storeTextTypedWhileLoading,
   children,
-}: PageSwitcherProps) {
+}: PageTransitionProps) {
   const drawnSession = useDeferredValue(session, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === session;
@@ -70,7 +70,7 @@ export function PageSwitcher({
     },
   }));
 
-  const awaited = useRef({ session, keepText: storeTypedText });
+  const awaited = useRef({ session, keepText: storeTextTypedWhileLoading });
   const [keepTyped] = useState(() => () => {
     const text = typed.current ? joinTypeAheadText(typed.current) : '';
     typed.current = null;
@@ -89,12 +89,12 @@ export function PageSwitcher({
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
     keepTyped();
-    awaited.current = { session, keepText: storeTypedText };
+    awaited.current = { session, keepText: storeTextTypedWhileLoading };
     keyboard.current = null;
     if (!isDrawn) {
       if (typeAheadText?.current && typeAheadField.current) {
         typed.current = typeAheadText.current;
-        typeAheadField.current.value = typeAheadText.current.rest;
+        typeAheadField.current.value = typeAheadText.current.unsubmittedText;
         typeAheadText.current = null;
       }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
@@ -120,16 +120,16 @@ export function PageSwitcher({
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run on a new request
   useLayoutEffect(() => {
-    if (focusRequest === 0) return;
+    if (textFieldFocusRequest === 0) return;
     const text = typeAheadText?.current;
     if (text) {
       typeAheadText.current = null;
       if (isDrawn) typed.current = text;
-      else storeTypedText?.(joinTypeAheadText(text));
+      else storeTextTypedWhileLoading?.(joinTypeAheadText(text));
     }
     if (!document.activeElement?.closest(OPEN_SURFACE)) focusText();
     if (isDrawn) keepTyped();
-  }, [focusRequest]);
+  }, [textFieldFocusRequest]);
 
   // Moves the focus back to the message field if the user types after clicking on a button or a text.
   useEffect(() => {
@@ -143,7 +143,7 @@ export function PageSwitcher({
   }, [focusText]);
 
   const isChange = !isDrawn && drawnSession !== null;
-  useLayoutEffect(() => (isChange ? delayRequestsUntilRendered() : undefined), [isChange]);
+  useLayoutEffect(() => (isChange ? pauseRequestsWhilePageRenders() : undefined), [isChange]);
 
   return (
     <TypeAheadContext value={awaitedField}>
@@ -182,18 +182,21 @@ export function PageSwitcher({
             if (relatedTarget && !relatedTarget.closest(SURFACE)) keyboard.current = 'elsewhere';
           }}
           onPointerDown={() => {
-            typed.current ??= { sent: [], rest: '' };
+            typed.current ??= { submittedPrompts: [], unsubmittedText: '' };
           }}
           onChange={({ target }) => {
-            typed.current = { sent: typed.current?.sent ?? [], rest: target.value };
+            typed.current = {
+              submittedPrompts: typed.current?.submittedPrompts ?? [],
+              unsubmittedText: target.value,
+            };
           }}
           onKeyDown={(press) => {
             const { key, shiftKey, currentTarget: field } = press;
             if (key !== 'Enter' || shiftKey) return;
             press.preventDefault();
             if (!field.value.trim()) return;
-            const { sent = [] } = typed.current ?? {};
-            typed.current = { sent: [...sent, field.value], rest: '' };
+            const { submittedPrompts: sent = [] } = typed.current ?? {};
+            typed.current = { submittedPrompts: [...sent, field.value], unsubmittedText: '' };
             field.value = '';
           }}
         />

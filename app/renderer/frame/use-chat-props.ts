@@ -4,7 +4,7 @@ import type { ChatPageProps } from '../chat/chat-page-props';
 import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
 import type { useOpenChatState } from './use-open-chat-state';
-import { usePendingSetupPrompt } from './use-pending-kickoff';
+import { useUnsentProjectSetupPrompt } from './use-pending-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
 type GivenByFrame = 'headerSlot' | 'chatOverlay';
@@ -28,7 +28,7 @@ export function useChatProps({
 }: ChatInputs): Omit<ChatPageProps, GivenByFrame> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
-  const kickoff = usePendingSetupPrompt(conversationId);
+  const kickoff = useUnsentProjectSetupPrompt(conversationId);
   const { browser } = panel.tabs;
   const previewUrl = useSyncExternalStore(browser.subscribe, () =>
     getPreviewUrl(browser.getView()),
@@ -52,7 +52,7 @@ export function useChatProps({
     retryProjectLoad: workspace.retryProjectLoad,
     availableProviders: providers.availableProviders,
     providersLoaded: providers.providersLoaded,
-    chatReachChannel: panel.chatReachChannel,
+    chatActionsStore: panel.chatActionsStore,
     fileViewer: panel.files,
     clearFinishedBackgroundTasks: panel.background.tasks.clearTerminal,
     onDeploymentToolUsed: panel.heedAgent,

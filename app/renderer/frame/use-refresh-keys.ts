@@ -3,7 +3,7 @@ import { createThrottle } from '../../../base/common/throttle';
 
 /** The functions that reload the lists of the sidebar and of collaborators. */
 export type ListRefresher = Omit<
-  ReturnType<typeof useListRefreshKeys>,
+  ReturnType<typeof useSidebarAndCollaboratorRefresh>,
   'sidebarKey' | 'collaboratorKey'
 >;
 
@@ -14,7 +14,7 @@ const MIN_INTERVAL_MS = 100;
  * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
  * loaded again when its key changes.
  */
-export function useListRefreshKeys() {
+export function useSidebarAndCollaboratorRefresh() {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
   const [throttle] = useState(() =>

@@ -84,7 +84,7 @@ export function getHandoffPollDelay(
   return Math.min(base * 2 ** failureCount, MAX_DELAY_MS);
 }
 
-type ViewProperties = {
+type DisplayedChatHandoff = {
   [Name in keyof RuntimeHandoffView as RuntimeHandoffView[Name] extends (
     ...args: never[]
   ) => unknown
@@ -101,7 +101,7 @@ const ACTION_TEXTS = {
  * Returns what the chat shows about its move between this computer and the cloud. While this window performs the move,
  * its own texts replace those from the cloud service.
  */
-export function createHandoffView(state: HandoffState): ViewProperties {
+export function getDisplayedChatHandoff(state: HandoffState): DisplayedChatHandoff {
   const { record, action, preview, readiness } = state;
   const actionTexts = action && ACTION_TEXTS[action];
   const isInCloud = record !== null && isCloudAuthority(record);

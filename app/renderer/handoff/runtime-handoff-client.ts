@@ -2,7 +2,7 @@ import { isRecord } from '../../../base/common/is-record';
 import {
   CLOUD_WAKE,
   type CloudActivity,
-  findSandboxWakeFailure,
+  getReasonWhyCloudSandboxCannotResume,
   INCOMPATIBLE_CLOUD,
   isCloudAuthority,
   isHandoffInFlight,
@@ -159,7 +159,7 @@ export class RuntimeHandoffClient {
         errorWithMessage('Could not check cloud wake progress.'),
         { signal },
       );
-      const reason = findSandboxWakeFailure(activity);
+      const reason = getReasonWhyCloudSandboxCannotResume(activity);
       if (reason) {
         this.projectCloudRuntimeState(conversationId, 'degraded', reason);
         throw new Error(reason);

@@ -1,5 +1,5 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
-import { createHandoffState, createHandoffView } from './handoff-state';
+import { createHandoffState, getDisplayedChatHandoff } from './handoff-state';
 
 /** The state of a conversation's handoff, with the actions that the chat can start. */
 export interface RuntimeHandoffView {
@@ -51,7 +51,7 @@ export interface RuntimeHandoffView {
 }
 
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
-  ...createHandoffView(createHandoffState(null)),
+  ...getDisplayedChatHandoff(createHandoffState(null)),
   wakeAgent: async () => {},
   refreshPreview: async () => null,
   refreshStatus: async () => {},

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { isRestoringFocus } from './focus-place';
+import { isFocusBeingRestored } from './focus-place';
 import { placeHintTooltip } from './hint-placement';
 
 const hoverDelayMs = 350;
@@ -52,7 +52,7 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
     element.addEventListener(
       'focus',
       () => {
-        if (isRestoringFocus()) return;
+        if (isFocusBeingRestored()) return;
         setPointer(null);
         show();
       },

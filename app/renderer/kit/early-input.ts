@@ -3,13 +3,13 @@ import { createContext } from 'react';
 /** Text that the user typed while a page was still loading, for the page's main text field. */
 export interface TypeAheadText {
   /** The prompts that the user submitted with Enter, in this order. */
-  sent: string[];
+  submittedPrompts: string[];
   /** The text that the user hasn't submitted with Enter yet. */
-  rest: string;
+  unsubmittedText: string;
 }
 
-export const joinTypeAheadText = ({ sent, rest }: TypeAheadText): string =>
-  [...sent, rest].filter(Boolean).join('\n\n');
+export const joinTypeAheadText = ({ submittedPrompts, unsubmittedText }: TypeAheadText): string =>
+  [...submittedPrompts, unsubmittedText].filter(Boolean).join('\n\n');
 
 /** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
 export const TypeAheadContext = createContext({

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getFocusPlace, returnFocusTo } from './focus-place';
+import { createFocusRestorePoint, returnFocusTo } from './focus-place';
 
 it('the page itself gets the focus if its last button was removed', () => {
   document.body.innerHTML = `
@@ -8,7 +8,7 @@ it('the page itself gets the focus if its last button was removed', () => {
     <button>Help</button>`;
   const page = document.querySelector('section');
   const restore = page?.querySelector('button');
-  const place = getFocusPlace(restore);
+  const place = createFocusRestorePoint(restore);
   restore?.remove();
   if (place) returnFocusTo(place);
   expect(document.activeElement).toBe(page);

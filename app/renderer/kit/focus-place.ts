@@ -2,36 +2,41 @@ const stops =
   ':is(a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]):not([data-radix-focus-guard])';
 
 /** Describes where the focus was, so that a nearby element can get it if the focused element no longer exists. */
-export type FocusPlace = {
+export type FocusRestorePoint = {
   element: HTMLElement;
   /**
    * The ancestors of the element, the innermost first. `index` is the position of the child that contains the element.
    */
   path: { parent: Element; index: number }[];
   /** For an element in a menu or dialog: where the focus was before that menu or dialog opened. */
-  before: FocusPlace | null;
+  before: FocusRestorePoint | null;
 };
 
-const placesBeforeOverlay = new WeakMap<Element, FocusPlace | null>();
+const placesBeforeOverlay = new WeakMap<Element, FocusRestorePoint | null>();
 
 /**
  * Stores where the focus was before a menu or dialog opened, so that `returnFocusTo` can move it back there if the menu
  * or dialog no longer exists.
  */
-export function storeFocusBeforeOverlay(overlay: Element, previousFocus: FocusPlace | null): void {
+export function storeFocusBeforeOverlay(
+  overlay: Element,
+  previousFocus: FocusRestorePoint | null,
+): void {
   placesBeforeOverlay.set(overlay, previousFocus);
 }
 
-export function getFocusPlace(element: Element | null | undefined): FocusPlace | null {
-  if (!(element instanceof HTMLElement) || element === document.body) return null;
-  const path: FocusPlace['path'] = [];
-  let child: Element = element;
+export function createFocusRestorePoint(
+  focusedElement: Element | null | undefined,
+): FocusRestorePoint | null {
+  if (!(focusedElement instanceof HTMLElement) || focusedElement === document.body) return null;
+  const path: FocusRestorePoint['path'] = [];
+  let child: Element = focusedElement;
   while (child.parentElement && child !== document.body && !placesBeforeOverlay.has(child)) {
     const parent = child.parentElement;
     path.push({ parent, index: [...parent.children].indexOf(child) });
     child = parent;
   }
-  return { element, path, before: placesBeforeOverlay.get(child) ?? null };
+  return { element: focusedElement, path, before: placesBeforeOverlay.get(child) ?? null };
 }
 
 /**
@@ -69,7 +74,7 @@ let returning = false;
 /**
  * Returns whether `returnFocusTo` is currently moving the focus. Lets event handlers ignore such a change of the focus.
  */
-export const isRestoringFocus = () => returning;
+export const isFocusBeingRestored = () => returning;
 
 /** Focuses an element inside `parent` near the child with this index, or else `parent` itself. */
 const focusWithin = (parent: Element, index: number) =>
@@ -80,10 +85,10 @@ const focusWithin = (parent: Element, index: number) =>
  * Returns the focus to the element that had it before. If that element no longer exists, focuses the nearest remaining
  * one.
  */
-export function returnFocusTo(previousPlace: FocusPlace): void {
+export function returnFocusTo(previousPlace: FocusRestorePoint): void {
   returning = true;
   try {
-    for (let from: FocusPlace | null = previousPlace; from; from = from.before) {
+    for (let from: FocusRestorePoint | null = previousPlace; from; from = from.before) {
       if (tryFocus(from.element)) return;
       if (from.path.some(({ parent, index }) => parent.isConnected && focusWithin(parent, index)))
         return;

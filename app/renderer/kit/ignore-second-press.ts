@@ -13,8 +13,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * After a click or key press on `pressed`, ignores the second click of a double click and the repeated events of a held
  * key on all other elements. They could otherwise press a button that has just appeared in the same place.
  */
-export function ignoreDoublePressOutside(
-  pressed: Element,
+export function ignoreRepeatedPressOnOtherElements(
+  pressedElement: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
   const listeners = new AbortController();
@@ -26,7 +26,7 @@ export function ignoreDoublePressOutside(
   const onPress = (event: MouseEvent | KeyboardEvent) => {
     if (!isSecondPress(event)) {
       listeners.abort();
-    } else if (!pressed.contains(event.target as Node)) {
+    } else if (!pressedElement.contains(event.target as Node)) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
@@ -44,9 +44,10 @@ export function ignoreDoublePressOutside(
  * A `ref` for a field that appears and disappears with a click. Ignores the second click of a double click, which could
  * otherwise take the focus from the field or press a button that has just appeared.
  */
-export function ignoreDoubleClickOutside(field: Element | null) {
-  if (!field) return;
-  const keep = () => ignoreDoublePressOutside(field, { timeStamp: performance.now(), detail: 1 });
+export function ignoreSecondClickOutsideNewField(newField: Element | null) {
+  if (!newField) return;
+  const keep = () =>
+    ignoreRepeatedPressOnOtherElements(newField, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

@@ -2,7 +2,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
-import { ignoreDoubleClickOutside } from './ignore-second-press';
+import { ignoreSecondClickOutsideNewField } from './ignore-second-press';
 
 /**
  * A text field. If it is disabled while it has the focus, it becomes read-only instead, so that it doesn't lose the
@@ -16,7 +16,11 @@ export function Input({
   const field = useRef<HTMLInputElement>(null);
   return (
     <input
-      ref={useComposedRefs(field, ref, attributes.autoFocus ? ignoreDoubleClickOutside : null)}
+      ref={useComposedRefs(
+        field,
+        ref,
+        attributes.autoFocus ? ignoreSecondClickOutsideNewField : null,
+      )}
       data-slot="input"
       className={classNames('input', className)}
       {...(attributes.disabled && hasKeyboardFocus(field)

@@ -7,11 +7,11 @@ export const LeftPage = createContext(false);
  * Returns the current value until the user leaves the page. After that, keeps returning the last value, because the
  * page stays visible for a moment, and shared state may already belong to the next page.
  */
-export function useValueFrozenOnPageLeave<Value>(current: Value): Value {
+export function useKeepValueAfterLeavingPage<Value>(currentValue: Value): Value {
   const isLeft = useContext(LeftPage);
-  const lastValue = useRef(current);
+  const lastValue = useRef(currentValue);
   useLayoutEffect(() => {
-    if (!isLeft) lastValue.current = current;
+    if (!isLeft) lastValue.current = currentValue;
   });
-  return isLeft ? lastValue.current : current;
+  return isLeft ? lastValue.current : currentValue;
 }

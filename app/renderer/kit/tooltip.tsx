@@ -1,14 +1,14 @@
 import { Tooltip as Primitive } from 'radix-ui';
 import type { ComponentProps, FocusEvent } from 'react';
 import { classNames } from './class-names';
-import { isRestoringFocus } from './focus-place';
+import { isFocusBeingRestored } from './focus-place';
 
 /**
  * Returns whether a focus event should open a tooltip. It should only do so if the user has moved the focus by
  * keyboard, not after a click or when the focus returns from a menu or modal.
  */
 export const isKeyboardFocus = ({ currentTarget }: FocusEvent): boolean =>
-  !isRestoringFocus() && currentTarget.matches(':focus-visible');
+  !isFocusBeingRestored() && currentTarget.matches(':focus-visible');
 
 export function TooltipProvider({
   delayDuration = 0,

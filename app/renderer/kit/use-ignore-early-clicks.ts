@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { ignoreDoublePressOutside } from './ignore-second-press';
+import { ignoreRepeatedPressOnOtherElements } from './ignore-second-press';
 
 const READING_MS = 800;
 
@@ -62,7 +62,7 @@ export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: 
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else ignoreDoublePressOutside(event.currentTarget, event);
+        } else ignoreRepeatedPressOnOtherElements(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -7,7 +7,7 @@ const REST_MS = 1000;
  * Returns whether a dialog can open now. The dialog waits until the user has stopped typing. Otherwise, it would
  * receive the typed keys, and a space could press one of its buttons.
  */
-export function useOpenAfterTyping(isRequested: boolean): boolean {
+export function useDelayDialogWhileTyping(shouldOpen: boolean): boolean {
   const typedAt = useRef(Number.NEGATIVE_INFINITY);
   const [isDue, setDue] = useState(false);
 
@@ -23,7 +23,7 @@ export function useOpenAfterTyping(isRequested: boolean): boolean {
   }, []);
 
   useLayoutEffect(() => {
-    if (!isRequested) return;
+    if (!shouldOpen) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const openInPause = () => {
       const remainingMs = typedAt.current + REST_MS - performance.now();
@@ -35,7 +35,7 @@ export function useOpenAfterTyping(isRequested: boolean): boolean {
       clearTimeout(timer);
       setDue(false);
     };
-  }, [isRequested]);
+  }, [shouldOpen]);
 
-  return isRequested && isDue;
+  return shouldOpen && isDue;
 }

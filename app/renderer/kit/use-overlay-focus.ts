@@ -1,11 +1,11 @@
 import { useEffect, useInsertionEffect, useRef, useState } from 'react';
 import {
-  type FocusPlace,
-  getFocusPlace,
+  createFocusRestorePoint,
+  type FocusRestorePoint,
   returnFocusTo,
   storeFocusBeforeOverlay,
 } from './focus-place';
-import { ignoreDoublePressOutside } from './ignore-second-press';
+import { ignoreRepeatedPressOnOtherElements } from './ignore-second-press';
 import { useLatest } from './use-latest';
 import { runOnceWindowHasFocus } from './window-focus';
 
@@ -41,7 +41,7 @@ export type SurfaceFocus = {
  */
 export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
-  const previousFocus = useRef<FocusPlace | null>(null);
+  const previousFocus = useRef<FocusRestorePoint | null>(null);
   const latest = useLatest(options);
   const isPressOnTop = useRef(false);
 
@@ -50,13 +50,13 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
   useInsertionEffect(() => {
     if (open)
       previousFocus.current =
-        getFocusPlace(document.activeElement) ?? getFocusPlace(options.anchor);
+        createFocusRestorePoint(document.activeElement) ?? createFocusRestorePoint(options.anchor);
   }, [open]);
 
   useEffect(() => {
     if (!open || !surface) return;
     const opener = latest().hasTrigger ? triggerOf(surface) : null;
-    const wayBack = opener ? getFocusPlace(opener) : previousFocus.current;
+    const wayBack = opener ? createFocusRestorePoint(opener) : previousFocus.current;
     storeFocusBeforeOverlay(surface, wayBack);
     openSurfaces.push(surface);
     isPressOnTop.current = true;
@@ -65,7 +65,8 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
     };
     document.addEventListener('pointerdown', onPress, true);
     // The first click of a double click may close the menu or dialog. The second click must not reach the page below.
-    const onClick = (event: MouseEvent) => event.detail && ignoreDoublePressOutside(surface, event);
+    const onClick = (event: MouseEvent) =>
+      event.detail && ignoreRepeatedPressOnOtherElements(surface, event);
     surface.addEventListener('click', onClick, true);
 
     const returnFocus = () => {

@@ -1,15 +1,15 @@
 import { useEffect, useInsertionEffect, useRef } from 'react';
-import { type FocusPlace, getFocusPlace, returnFocusTo } from './focus-place';
+import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from './focus-place';
 
 /**
  * Returns the focus to the previously focused element when `isActive` becomes false, unless another element has the
  * focus by then.
  */
-export function useReturnFocusAfter(isActive: boolean): void {
-  const previousFocus = useRef<FocusPlace | null>(null);
+export function useRestoreFocusWhenInactive(isActive: boolean): void {
+  const previousFocus = useRef<FocusRestorePoint | null>(null);
   // Uses an insertion effect, because it runs before a new element can take the focus.
   useInsertionEffect(() => {
-    if (isActive) previousFocus.current = getFocusPlace(document.activeElement);
+    if (isActive) previousFocus.current = createFocusRestorePoint(document.activeElement);
   }, [isActive]);
   useEffect(() => {
     if (isActive || !previousFocus.current) return;

@@ -11,7 +11,7 @@ import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { CreateProjectOptions } from './create-project-options';
 import { SetupChatError } from './setup-chat';
-import { readInterruptedSetupFolder } from './unfinished-setup';
+import { readFolderOfInterruptedProjectSetup } from './unfinished-setup';
 
 /** The question in the dialog that is open while the user adds a project. */
 type ProjectQuestion =
@@ -160,7 +160,7 @@ export class AddProjectFlow {
 
   /** If a project's setup was interrupted when the application was closed, starts it again. */
   resumeSetup = async (): Promise<void> => {
-    const folderPath = readInterruptedSetupFolder();
+    const folderPath = readFolderOfInterruptedProjectSetup();
     if (folderPath) await this.resume(folderPath);
   };
 

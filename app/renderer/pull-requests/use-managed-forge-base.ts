@@ -3,7 +3,7 @@ import type { Project } from '../services/cloud/projects/project';
 import { isAuthRejection } from '../services/session/api-error';
 import { apiJson } from '../services/session/api-fetch';
 
-interface CustodyResponse {
+interface VostrelGitSettingsResponse {
   enabled: boolean;
   push_base_url?: string | null;
 }
@@ -11,7 +11,10 @@ interface CustodyResponse {
 /**
  * Returns the base address of Vostrel Git. Returns null if it is disabled or its address isn't a plain HTTPS address.
  */
-export function getVostrelGitBaseUrl({ enabled, push_base_url }: CustodyResponse): string | null {
+export function getVostrelGitBaseUrl({
+  enabled,
+  push_base_url,
+}: VostrelGitSettingsResponse): string | null {
   const url = enabled && URL.canParse(push_base_url ?? '') ? new URL(push_base_url ?? '') : null;
   if (url?.protocol !== 'https:') return null;
   if (url.username || url.password || url.search || url.hash) return null;
@@ -20,7 +23,9 @@ export function getVostrelGitBaseUrl({ enabled, push_base_url }: CustodyResponse
 
 async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
   try {
-    return getVostrelGitBaseUrl(await apiJson<CustodyResponse>('/forge/custody', { signal }));
+    return getVostrelGitBaseUrl(
+      await apiJson<VostrelGitSettingsResponse>('/forge/custody', { signal }),
+    );
   } catch (error) {
     // If the user has no access to Vostrel Git, links to it aren't recognized.
     if (isAuthRejection(error)) return null;

@@ -2,8 +2,8 @@ import {
   addAnnotation,
   type ComposerPills,
   changeAnnotationComment,
-  getStorablePills,
   NO_PILLS,
+  removeScreenshotsFromContextItems,
 } from '../conversation/pills/composer-pills';
 import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
 import type { AccountDraft } from '../services/cloud/account-query-client';
@@ -107,7 +107,7 @@ export class ContextPillDrafts implements AccountDraft {
       annotation &&
       (addAnnotation(current, annotation) ??
         changeAnnotationComment(current, annotation.annotationId, annotation.comment));
-    const storablePills = getStorablePills(withMark ?? current.pills);
+    const storablePills = removeScreenshotsFromContextItems(withMark ?? current.pills);
     this.kept.write(
       'quotes',
       draftKey,

@@ -1,8 +1,8 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import {
   type ComposerChat,
-  type ComposerDraftKey,
-  useComposerDraftKey,
+  type DraftStorageKey,
+  useDraftStorageKey,
 } from '../conversation/composer-draft-key';
 import { buildAssistantResponseContext } from '../conversation/pills/assistant-response-pill';
 import {
@@ -22,7 +22,7 @@ import type { SubmissionInputs } from '../conversation/sending/submission-inputs
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { ContextPillDrafts } from './context-pill-drafts';
 
-function pillOperations(drafts: ContextPillDrafts, draftKey: ComposerDraftKey) {
+function pillOperations(drafts: ContextPillDrafts, draftKey: DraftStorageKey) {
   const { key } = draftKey;
   /**
    * Applies a change to the context items. Returns false if `withChange` returns null, because the items would exceed a
@@ -70,7 +70,7 @@ function pillOperations(drafts: ContextPillDrafts, draftKey: ComposerDraftKey) {
  */
 export function useContextPills(chat: ComposerChat) {
   const drafts = useAccountDraft(ContextPillDrafts);
-  const draftKey = useComposerDraftKey(chat, drafts.move);
+  const draftKey = useDraftStorageKey(chat, drafts.move);
   const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(draftKey.key));
   const operations = useMemo(() => pillOperations(drafts, draftKey), [drafts, draftKey]);
   return useMemo(

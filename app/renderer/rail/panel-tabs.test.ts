@@ -6,7 +6,7 @@ import type {
 } from '../../features/browser-workspace/contract/browser-workspace';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { PanelTabs } from './panel-tabs';
-import { RightRailOwner } from './state/rail-owner';
+import { SidePanelStore } from './state/rail-owner';
 
 type Workspaces = NonNullable<ConstructorParameters<typeof BrowserWorkspaceController>[0]>;
 
@@ -114,7 +114,7 @@ beforeEach(async () => {
   browsers = new Browsers();
   browser = new BrowserWorkspaceController(browsers.bridge);
   tabs = new PanelTabs(
-    new RightRailOwner({
+    new SidePanelStore({
       getItem: (key) => texts.get(key) ?? null,
       setItem: (key, text) => void texts.set(key, text),
       removeItem: () => {},

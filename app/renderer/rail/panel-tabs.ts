@@ -10,7 +10,7 @@ import {
 } from './browser/browser-workspace-controller';
 import { PreviewRevisionClaims } from './browser/preview-revision-claims';
 import { isSameSite } from './browser/same-site';
-import type { RightRailOwner } from './state/rail-owner';
+import type { SidePanelStore } from './state/rail-owner';
 import type { RightRailTabId } from './state/rail-state';
 
 /** Opens, closes and arranges the tabs of the side panel. Each browser tab in the panel shows a page of its own. */
@@ -21,7 +21,7 @@ export class PanelTabs {
   private readonly versions = new Map<string, string>();
 
   constructor(
-    readonly rail: RightRailOwner,
+    readonly rail: SidePanelStore,
     readonly browser: BrowserWorkspaceController,
   ) {}
 

@@ -1,11 +1,11 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { RightRailOwner } from './state/rail-owner';
+import { SidePanelStore } from './state/rail-owner';
 import { useCloseTabShortcut } from './use-close-tab-shortcut';
 
 const closeWorkspaceTab = vi.fn();
 
-function Window({ rail }: { rail: RightRailOwner }) {
+function Window({ rail }: { rail: SidePanelStore }) {
   const close = (instanceId: string) => rail.dispatch({ type: 'closeInstance', instanceId });
   const panel = { rail, close };
   useCloseTabShortcut({ enabled: true, activeWorkspaceTabId: 'shop', closeWorkspaceTab, panel });
@@ -26,7 +26,7 @@ function Window({ rail }: { rail: RightRailOwner }) {
 }
 
 it('the shortcut for closing a tab closes one in the side panel or in the window, depending on the last click', () => {
-  const rail = new RightRailOwner(null);
+  const rail = new SidePanelStore(null);
   render(<Window rail={rail} />);
   const pressIn = (name: string) => {
     screen.getByText(name).focus();

@@ -24,7 +24,7 @@ import { PanelTabs } from './panel-tabs';
 import type { PublishFlowInputs } from './publishing/publish-flow';
 import type { PublishFailureActions } from './publishing/remedies/use-publish-failure-remedy';
 import { useProjectPublishing } from './publishing/use-project-publishing';
-import { RightRailOwner, type RightRailView } from './state/rail-owner';
+import { type RightRailView, SidePanelStore } from './state/rail-owner';
 
 interface WorkspaceInputs {
   projectSurface: ProjectSurface;
@@ -85,14 +85,14 @@ export function useWorkspaceSurfaces({
   const [tabs] = useState(
     () =>
       new PanelTabs(
-        new RightRailOwner(getWindowStorage('localStorage')),
+        new SidePanelStore(getWindowStorage('localStorage')),
         new BrowserWorkspaceController(getBrowserWorkspacesApi()),
       ),
   );
   const { rail, browser } = tabs;
   const platform = usePlatform();
   const [files] = useState(() => new FileTabsOwner(platform, () => rail.openTab('files')));
-  const [chatReachChannel] = useState(() => createSnapshotStore<ChatActions | null>(null));
+  const [chatActionsStore] = useState(() => createSnapshotStore<ChatActions | null>(null));
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
@@ -148,8 +148,8 @@ export function useWorkspaceSurfaces({
   );
 
   const [pageMarking] = useState(() => ({
-    subscribe: chatReachChannel.subscribe,
-    getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,
+    subscribe: chatActionsStore.subscribe,
+    getSnapshot: () => chatActionsStore.getSnapshot()?.pageMarking ?? null,
   }));
   const viewer = useRailViewer();
   const taskStore = useProjectTasks(projectId ?? null, projectPath ?? null);
@@ -173,11 +173,11 @@ export function useWorkspaceSurfaces({
       conversation,
       latestUserText,
       isPanelActive: isShown,
-      onPrefillPrompt: (text: string) => chatReachChannel.getSnapshot()?.prefillPrompt(text),
-      onAskAgent: (prompt: string) => chatReachChannel.getSnapshot()?.askAgent(prompt),
-      isAgentBusy: () => chatReachChannel.getSnapshot()?.isAgentBusy() ?? false,
+      onPrefillPrompt: (text: string) => chatActionsStore.getSnapshot()?.prefillPrompt(text),
+      onAskAgent: (prompt: string) => chatActionsStore.getSnapshot()?.askAgent(prompt),
+      isAgentBusy: () => chatActionsStore.getSnapshot()?.isAgentBusy() ?? false,
       onAddSelectedTextPill: (passage: PromptPassage) =>
-        chatReachChannel.getSnapshot()?.addSelectedTextPill(passage),
+        chatActionsStore.getSnapshot()?.addSelectedTextPill(passage),
       viewer,
       pageMarking,
     }),
@@ -190,7 +190,7 @@ export function useWorkspaceSurfaces({
       conversation,
       latestUserText,
       isShown,
-      chatReachChannel,
+      chatActionsStore,
       viewer,
       pageMarking,
     ],
@@ -205,5 +205,5 @@ export function useWorkspaceSurfaces({
     isLoading: status === 'loading' && !hasProjectSurface,
     inputs,
   };
-  return { tabs, rail, files, background, publishing, heedAgent, layout, chatReachChannel };
+  return { tabs, rail, files, background, publishing, heedAgent, layout, chatActionsStore };
 }

@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
-import { ignoreDoublePressOutside } from '../kit/ignore-second-press';
+import { ignoreRepeatedPressOnOtherElements } from '../kit/ignore-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { getDistinctProjectName, type Project } from '../services/cloud/projects/project';
@@ -78,7 +78,10 @@ function useChosenChat(
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
     setSearchTarget(chosen.id, hit?.match.message_id ?? null);
-    onSelectConversation(chosen, { sent: prompts.current, rest: readPrompt() });
+    onSelectConversation(chosen, {
+      submittedPrompts: prompts.current,
+      unsubmittedText: readPrompt(),
+    });
     onClose();
   };
   const isTextForChat = (text: string) =>
@@ -179,7 +182,7 @@ function ChatSearch(props: ChatSearchProps) {
       event.preventDefault();
       // If the user presses Enter twice, ignores the second press, because it would send the draft in the chat that
       // opens.
-      ignoreDoublePressOutside(target as Element, event);
+      ignoreRepeatedPressOnOtherElements(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
       event.preventDefault();

@@ -5,17 +5,17 @@ import type { SnapshotStore } from './snapshot-store';
  * Returns the value of a store. After most changes, the component renders a moment later, together with others. It only
  * renders immediately if the new value is `immediateValue`.
  */
-export function useDeferredSnapshot<Value>(
+export function useDelayedStoreValue<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,
-  immediateValue?: Value,
+  valueToShowImmediately?: Value,
 ): Value {
   const subscribeLate = useCallback(
     (listener: () => void) =>
       subscribe(() => {
-        if (getSnapshot() === immediateValue) listener();
+        if (getSnapshot() === valueToShowImmediately) listener();
         else setTimeout(listener);
       }),
-    [subscribe, getSnapshot, immediateValue],
+    [subscribe, getSnapshot, valueToShowImmediately],
   );
   return useSyncExternalStore(subscribeLate, getSnapshot);
 }

@@ -24,11 +24,11 @@ import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
 import { animateConversationRemoval } from './rows/use-conversation-reorder-animation';
-import { useRowHandlers } from './rows/use-row-handlers';
+import { useChatRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
+import { emptyWorkspaceState, useNotifyAboutLoadedProjects } from './use-report-projects';
 
 /** Adds the details that only the loaded list of projects contains, such as the project's folder on this computer. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
@@ -80,7 +80,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
-  useReportProjects(state, isAdding, retry, frame);
+  useNotifyAboutLoadedProjects(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();
@@ -95,7 +95,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
   }, [activeProjectId, activeGroup, ensureConversationGroupLoaded]);
 
   const menus = useSidebarMenus();
-  const rows = useRowHandlers(frame, menus);
+  const rows = useChatRowHandlers(frame, menus);
   const replaceProject = useLatestCallback((project: Project) => {
     state.updateLinkedProject(project);
     frame.onProjectUpdated(project);

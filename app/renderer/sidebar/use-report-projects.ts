@@ -12,16 +12,16 @@ export function emptyWorkspaceState({
 }
 
 /** Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. */
-export function useReportProjects(
-  state: SidebarState,
-  isAdding: boolean,
-  retry: () => void,
-  props: AppSidebarProps,
+export function useNotifyAboutLoadedProjects(
+  sidebarState: SidebarState,
+  isAddingProject: boolean,
+  retryLoading: () => void,
+  callbacks: AppSidebarProps,
 ): void {
-  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = props;
-  const { projects, projectsLoadFailed } = state;
-  const isEmpty = emptyWorkspaceState(state);
-  const isSettled = isEmpty !== null && !isAdding;
+  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = callbacks;
+  const { projects, projectsLoadFailed } = sidebarState;
+  const isEmpty = emptyWorkspaceState(sidebarState);
+  const isSettled = isEmpty !== null && !isAddingProject;
   const isUnreadable = projectsLoadFailed && projects.length === 0;
   useEffect(() => onEmptyWorkspaceChange(isEmpty), [onEmptyWorkspaceChange, isEmpty]);
   useEffect(
@@ -29,7 +29,7 @@ export function useReportProjects(
     [onProjectsChange, isSettled, projects],
   );
   useEffect(
-    () => onProjectsUnreadable(isUnreadable ? retry : null),
-    [onProjectsUnreadable, isUnreadable, retry],
+    () => onProjectsUnreadable(isUnreadable ? retryLoading : null),
+    [onProjectsUnreadable, isUnreadable, retryLoading],
   );
 }

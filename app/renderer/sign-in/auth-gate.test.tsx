@@ -10,7 +10,11 @@ import { windowChannels } from '../../shared/channels/window';
 import { authApi } from '../services/session/auth-api';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from '../services/session/session-fixture';
+import {
+  createSessionSnapshot,
+  SIGNED_OUT,
+  stubMainProcessBridge,
+} from '../services/session/session-fixture';
 import { AuthGate } from './auth-gate';
 import {
   recordPendingDiagnosticsOptIn,
@@ -54,7 +58,7 @@ beforeEach(() => {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
   vi.spyOn(authApi, 'getProviders').mockResolvedValue({ github: true, google: true });
-  fake = stubBridge();
+  fake = stubMainProcessBridge();
   fake.answer(windowChannels.setOnboardingMode, (enabled) => enabled);
   fake.answer(loginErrorChannels.getPending, () => null);
   fake.answer(loginErrorChannels.acknowledge, () => true);

@@ -7,7 +7,7 @@ export interface LoginLayoutProps
     LoginColumnProps {
   footer?: ReactNode;
   /** Whether the parts of the page appear one after the other, with a light that follows the pointer. */
-  hasEntrance?: boolean;
+  hasEntranceAnimation?: boolean;
 }
 
 /** The layout of all pages that are shown before the application. */
@@ -16,15 +16,19 @@ export function LoginLayout({
   icon,
   entries,
   footer,
-  hasEntrance = false,
+  hasEntranceAnimation = false,
   ...attributes
 }: LoginLayoutProps) {
   return (
     <main
       {...attributes}
-      className={classNames('login', 'window-drag-region', hasEntrance && 'login--entering')}
+      className={classNames(
+        'login',
+        'window-drag-region',
+        hasEntranceAnimation && 'login--entering',
+      )}
     >
-      {hasEntrance && (
+      {hasEntranceAnimation && (
         <div className="login__light" aria-hidden="true">
           <div className="login__spotlight" />
           <div className="login__dither" />

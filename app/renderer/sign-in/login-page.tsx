@@ -101,7 +101,7 @@ export function LoginPage() {
   return (
     <LoginLayout
       title={inviteToken ? 'Open shared conversation in Vostrel' : 'Login to your account'}
-      hasEntrance
+      hasEntranceAnimation
       onPointerMove={spotlight.moveSpotlight}
       onPointerLeave={spotlight.resetSpotlight}
       entries={[

@@ -61,7 +61,7 @@ export function message<Args extends readonly unknown[]>(
   return { kind: 'message', name, caller };
 }
 
-export function synchronousRequest<Args extends readonly unknown[], Answer>(
+export function createSynchronousRequestChannel<Args extends readonly unknown[], Answer>(
   name: string,
 ): SynchronousChannel<Args, Answer> {
   return { kind: 'synchronous', name, caller: 'guest' };

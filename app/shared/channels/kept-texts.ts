@@ -7,7 +7,8 @@ export type KeptTexts = Record<string, string>;
  * Matches the names of texts that may be lost without harm. All other texts are drafts that the user hasn't sent yet.
  */
 const EXPENDABLE = /^(preview|route|sent)\//;
-export const isUnsentDraft = (name: string): boolean => !EXPENDABLE.test(name);
+export const isNameOfUnsentDraft = (savedTextName: string): boolean =>
+  !EXPENDABLE.test(savedTextName);
 
 /** New texts by their names. Null deletes the stored text. */
 export type TextChanges = Record<string, string | null>;

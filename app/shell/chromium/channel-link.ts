@@ -10,7 +10,7 @@ import {
   type PageNotice,
   type TransferredValue,
 } from '../page-messages';
-import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../value-serialization';
+import { MAX_MESSAGE_BYTES, packValueIntoJsonAndBytes, unpackValue } from '../value-serialization';
 import type { PageEndpoint } from './loopback-server';
 
 export interface ChannelLinkOptions {
@@ -75,7 +75,7 @@ export class ChannelLink {
   }
 
   private pack(value: unknown): TransferredValue {
-    const { packed, bytes } = packValue(value);
+    const { packed, bytes } = packValueIntoJsonAndBytes(value);
     if (bytes.length === 0) return packed;
     if (bytes.reduce((sum, { length }) => sum + length, 0) > MAX_MESSAGE_BYTES) {
       throw new RangeError('The message is larger than 128 MiB.');

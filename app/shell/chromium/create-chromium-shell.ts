@@ -1,4 +1,4 @@
-import { reportToStartScript } from '../../../base/node/start-script-messages';
+import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
@@ -44,7 +44,7 @@ export function createChromiumShell({
     onUnopened: (error) => {
       // Exits if no other window is open. Otherwise, the application would keep running without a way to quit it.
       if (windows.count === 1) application.fail(error.message);
-      else reportToStartScript(error.message, console.error);
+      else logAndPrintInTerminal(error.message, console.error);
     },
     onAllClosed: () => application.emit('window-all-closed'),
   });

@@ -1,8 +1,8 @@
 import {
-  getLocaleEnvironmentForFolderName,
+  getLocaleVariablesForNonAsciiPath,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
-import { launchProgram } from '../system/open-with-program';
+import { launchDetachedProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
@@ -23,10 +23,10 @@ export async function openInApplicationBrowser(
     '--password-store=basic',
     ...SANDBOX_SWITCHES,
   ];
-  await launchProgram(
+  await launchDetachedProgram(
     browserPath,
     [...switches, url],
     'your browser',
-    getLocaleEnvironmentForFolderName(profileFolder),
+    getLocaleVariablesForNonAsciiPath(profileFolder),
   );
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { findBrowser } from '../../../base/node/find-browser';
-import { reportToStartScript } from '../../../base/node/start-script-messages';
+import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
 import { hasDisplay } from '../system/has-display';
 import { createSystemServices } from '../system/index';
 import type { WindowOptions } from '../window';
@@ -60,7 +60,7 @@ export function startChromium(options: ChromiumShellOptions) {
     prepare: async () => {
       await executable;
       if (!hasDisplay())
-        reportToStartScript('No display was found. Vostrel runs without a visible window.');
+        logAndPrintInTerminal('No display was found. Vostrel runs without a visible window.');
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;

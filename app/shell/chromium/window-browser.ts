@@ -7,7 +7,7 @@ import { BrowserProcess, createDisableFeaturesSwitch } from '../../../base/node/
 import { ProtocolSession } from '../../../base/node/browser-session';
 import { assertBrowserIsRecent } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
-import { launchProgram } from '../system/open-with-program';
+import { launchDetachedProgram } from '../system/open-with-program';
 import { markBrowserStarted, waitForBrowserStart } from '../system/startup-progress';
 import type { WindowOptions } from '../window';
 import { updateBrowserPreferences } from './browser-preferences';
@@ -289,8 +289,8 @@ export class WindowBrowser {
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
-    await launchProgram(await this.options.executable(), [url], 'your browser').catch((error) =>
-      console.error('[shell] An address could not be opened:', error),
+    await launchDetachedProgram(await this.options.executable(), [url], 'your browser').catch(
+      (error) => console.error('[shell] An address could not be opened:', error),
     );
   }
 

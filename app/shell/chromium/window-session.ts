@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { matchesUrlPattern } from '../address-pattern';
 import type { Unsubscribe } from '../events';
-import type { HeaderHook, SchemeHandler, ShellSession } from '../session';
+import type { RequestHeaderHook, SchemeHandler, ShellSession } from '../session';
 
 /** The permissions that a page can get. All others are refused without asking. */
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
@@ -28,7 +28,7 @@ type Rule<Args extends unknown[]> = (...args: Args) => boolean;
 export class WindowSession implements ShellSession {
   readonly partition: string = '';
   readonly isPersistent: boolean = true;
-  protected readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
+  protected readonly hooks = new Set<{ addresses: string[]; hook: RequestHeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
   private readonly observers = new Set<() => void>();
   permits: Rule<[permission: string, origin: string]> = (permission) =>
@@ -50,7 +50,7 @@ export class WindowSession implements ShellSession {
     return () => this.observers.delete(observer);
   }
 
-  rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe {
+  rewriteRequestHeaders(addresses: string[], hook: RequestHeaderHook): Unsubscribe {
     const entry = { addresses, hook };
     this.hooks.add(entry);
     this.tellChange();

@@ -1,8 +1,8 @@
 import { matchesUrlPattern } from '../address-pattern';
 import type { Unsubscribe } from '../events';
 import type {
-  HeaderHook,
   OutgoingRequest,
+  RequestHeaderHook,
   SchemeAnswer,
   SchemeHandler,
   ShellSession,
@@ -11,7 +11,7 @@ import type {
 
 export class FakeSession implements ShellSession {
   readonly isPersistent: boolean;
-  private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
+  private readonly hooks = new Set<{ addresses: string[]; hook: RequestHeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
 
   permits = (_permission: string, _origin: string) => false;
@@ -27,7 +27,7 @@ export class FakeSession implements ShellSession {
     this.isPersistent = partition.startsWith('persist:') || partition === '';
   }
 
-  rewriteRequestHeaders(addresses: string[], hook: HeaderHook): Unsubscribe {
+  rewriteRequestHeaders(addresses: string[], hook: RequestHeaderHook): Unsubscribe {
     const entry = { addresses, hook };
     this.hooks.add(entry);
     return () => this.hooks.delete(entry);

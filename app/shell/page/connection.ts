@@ -8,7 +8,7 @@ import {
   type PageNotice,
   type TransferredValue,
 } from '../page-messages';
-import { MAX_MESSAGE_BYTES, packValue, unpackValue } from '../value-serialization';
+import { MAX_MESSAGE_BYTES, packValueIntoJsonAndBytes, unpackValue } from '../value-serialization';
 import type { PageEndpoint } from './transport';
 
 interface Pending {
@@ -162,7 +162,7 @@ export class PageConnection implements PageEndpoint {
 
   /** Prepares a value for sending. Returns a promise only if long byte arrays have to be uploaded first. */
   private pack(value: unknown): TransferredValue | Promise<TransferredValue> {
-    const { packed, bytes } = packValue(value);
+    const { packed, bytes } = packValueIntoJsonAndBytes(value);
     if (bytes.length === 0) return packed;
     if (bytes.reduce((sum, { length }) => sum + length, 0) > MAX_MESSAGE_BYTES) throw this.refuse();
     if (bytes.every(({ length }) => length <= MAX_INLINE_BYTES)) {

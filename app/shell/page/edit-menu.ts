@@ -1,4 +1,4 @@
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 /**
  * The style of the menu, with the application's colors if the page defines them, otherwise with the system's.
@@ -132,7 +132,7 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
 /** Replaces the browser's context menu with one for editing text. Where there is no text, no menu opens. */
 export function installEditMenu(paste: () => void): void {
   let close = () => {};
-  addListenerAfterOthers('contextmenu', (event) => {
+  addWindowListenerThatRunsLast('contextmenu', (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     close();

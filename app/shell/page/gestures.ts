@@ -1,4 +1,4 @@
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 /** Elements that may do something with the selected text. A click on them must therefore not deselect it. */
 const INTERACTIVE_ELEMENTS =
@@ -31,7 +31,7 @@ export function disableBrowserGestures(): void {
   }
 
   // Removes the selection after a click on an element whose text can't be selected, because the browser would keep it.
-  addListenerAfterOthers('mousedown', (event) => {
+  addWindowListenerThatRunsLast('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
     if (event.defaultPrevented || !(target instanceof Element) || selection?.isCollapsed) return;
@@ -40,7 +40,7 @@ export function disableBrowserGestures(): void {
   });
 
   // Prevents links and images from being dragged, unless the application has made them draggable.
-  addListenerAfterOthers('dragstart', (event) => {
+  addWindowListenerThatRunsLast('dragstart', (event) => {
     const [target] = event.composedPath();
     const dragged = target instanceof Element && target.closest('a, img, [draggable="true"]');
     if (dragged && !dragged.matches('[draggable="true"]')) event.preventDefault();

@@ -1,5 +1,5 @@
 import type { CopiedContent } from '../guest-messages';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 /** Returns the content that is selected in the focused text field, or else in the page. */
 function getSelectedContent(): CopiedContent {
@@ -88,8 +88,8 @@ export function synchronizeClipboard(
     },
     true,
   );
-  addListenerAfterOthers('copy', report);
-  addListenerAfterOthers('cut', report);
+  addWindowListenerThatRunsLast('copy', report);
+  addWindowListenerThatRunsLast('cut', report);
 
   return (content) => {
     contentToPaste = content;

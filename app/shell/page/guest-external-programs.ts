@@ -6,9 +6,9 @@ const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
  * invisible window, which would block all further input. This is done with a content security policy, because no event
  * reports such an attempt early enough.
  */
-export function blockExternalProgramsInFrames(onBlocked: () => void): void {
+export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
-    if (originalPolicy === POLICY) onBlocked();
+    if (originalPolicy === POLICY) onBlockedAttempt();
   });
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);

@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-messages';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
   [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
@@ -50,10 +50,10 @@ export function interceptSelectBoxes(
     showList(null);
   };
 
-  addListenerAfterOthers('mousedown', (event) => {
+  addWindowListenerThatRunsLast('mousedown', (event) => {
     if (event.button === 0) toggleList(event);
   });
-  addListenerAfterOthers('keydown', (event) => {
+  addWindowListenerThatRunsLast('keydown', (event) => {
     if (isOpeningKey(event)) toggleList(event);
   });
   window.addEventListener('scroll', close, { capture: true, passive: true });

@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-messages';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 const TEXT_FIELD_WITH_LIST =
   'input:is(:not([type]), [type="text" i], [type="search" i], [type="url" i], [type="tel" i], [type="email" i], [type="number" i])[list]';
@@ -42,15 +42,15 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  * Replaces the browser's suggestions for text fields, which would open in an invisible window. Returns a function that
  * enters the chosen suggestion.
  */
-export function interceptSuggestions(
-  showList: (box: SelectBox | null) => void,
+export function replaceNativeDatalistPopup(
+  showSuggestions: (box: SelectBox | null) => void,
 ): (chosenIndex: number | null) => void {
   let open: HTMLInputElement | null = null;
 
   const close = () => {
     if (!open) return;
     open = null;
-    showList(null);
+    showSuggestions(null);
   };
   const updateSuggestions = (event: Event) => {
     const field = getTextField(event);
@@ -65,11 +65,11 @@ export function interceptSuggestions(
       return;
     }
     open = field;
-    showList(box);
+    showSuggestions(box);
   };
-  addListenerAfterOthers('click', updateSuggestions);
-  addListenerAfterOthers('input', updateSuggestions);
-  addListenerAfterOthers('keydown', (event) => {
+  addWindowListenerThatRunsLast('click', updateSuggestions);
+  addWindowListenerThatRunsLast('input', updateSuggestions);
+  addWindowListenerThatRunsLast('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
     // Closes the list when the user presses Enter, because this confirms the text that is in the field.

@@ -12,14 +12,14 @@ import { isPrintShortcut, isReloadShortcut } from './browser-keys';
 import { synchronizeClipboard, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
-import { blockExternalProgramsInFrames } from './guest-external-programs';
+import { preventFramesFromOpeningExternalPrograms } from './guest-external-programs';
 import { watchFullScreenAndPointerLock } from './guest-full-screen';
 import { interceptPickerFields } from './guest-picker-fields';
 import { interceptSelectBoxes } from './guest-select-boxes';
-import { interceptSuggestions } from './guest-suggestions';
+import { replaceNativeDatalistPopup } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 declare const shellLink: GuestLink<GuestEndpoint>;
 
@@ -35,7 +35,7 @@ const connection = new GuestConnection(shellLink, (order) => {
 shellLink.provide(connection);
 
 const choose = interceptSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
-const chooseSuggestion = interceptSuggestions((box) =>
+const chooseSuggestion = replaceNativeDatalistPopup((box) =>
   connection.notify({ kind: 'select-box', box }),
 );
 const enter = interceptPickerFields((box) => connection.notify({ kind: 'value-box', box }));
@@ -63,16 +63,16 @@ navigation.addEventListener('navigate', (event) => {
   event.preventDefault();
   refuseProgram();
 });
-blockExternalProgramsInFrames(refuseProgram);
+preventFramesFromOpeningExternalPrograms(refuseProgram);
 
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // Disables the browser's own context menu, which would open in an invisible window and block the page there.
-addListenerAfterOthers('contextmenu', (event) => event.preventDefault());
+addWindowListenerThatRunsLast('contextmenu', (event) => event.preventDefault());
 // Prevents the browser from pasting on a middle click, because the guest element already does so.
-addListenerAfterOthers('mouseup', (event) => {
+addWindowListenerThatRunsLast('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });
-addListenerAfterOthers('keydown', (event) => {
+addWindowListenerThatRunsLast('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;

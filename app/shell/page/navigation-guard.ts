@@ -1,6 +1,6 @@
 import type { PageNotice } from '../page-messages';
 import type { PageConnection } from './connection';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
 
@@ -61,8 +61,8 @@ export function blockAndReportNavigation(connection: PageConnection): void {
     event.preventDefault();
     reportNewWindow(link.url, disposition);
   };
-  addListenerAfterOthers('click', onClick);
-  addListenerAfterOthers('auxclick', onClick);
+  addWindowListenerThatRunsLast('click', onClick);
+  addWindowListenerThatRunsLast('auxclick', onClick);
 
   window.open = (url = '', target = '') => {
     const address = new URL(url, document.baseURI).href;
@@ -94,6 +94,6 @@ export function blockAndReportNavigation(connection: PageConnection): void {
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   };
-  addListenerAfterOthers('dragover', preventDrop);
-  addListenerAfterOthers('drop', preventDrop);
+  addWindowListenerThatRunsLast('dragover', preventDrop);
+  addWindowListenerThatRunsLast('drop', preventDrop);
 }

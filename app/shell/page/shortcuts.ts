@@ -2,7 +2,7 @@ import type { PageKey } from '../page-messages';
 import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
 import { isKeyForGuestPage } from './guest-keys';
-import { addListenerAfterOthers } from './last-listener';
+import { addWindowListenerThatRunsLast } from './last-listener';
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
@@ -60,7 +60,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
     true,
   );
 
-  addListenerAfterOthers('keydown', (event) => {
+  addWindowListenerThatRunsLast('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReloadShortcut(event)) {
       // Replaces the browser's own reload, because the main process would treat that as an attempt to close the window.

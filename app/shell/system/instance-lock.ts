@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SETTING } from '../../../base/common/setting-names';
 import { readFileStatusSync } from '../../../base/node/file-status';
-import { reportToStartScript } from '../../../base/node/start-script-messages';
+import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
 import type { SecondLaunch } from '../application';
 import { getLockNameForPath, trySocketLock } from './socket-lock';
 
@@ -83,13 +83,13 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         const holderAnswer = await tellHolder(address);
         if (holderAnswer === COMMAND_LINE_RECEIVED) {
           const notice = 'Vostrel is already running. Switching to its window.';
-          reportToStartScript(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
+          logAndPrintInTerminal(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
         if (holderAnswer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
-      reportToStartScript(
+      logAndPrintInTerminal(
         'Vostrel is already running, but does not respond. End its process, then start Vostrel again.',
         console.warn,
       );

@@ -13,18 +13,18 @@ const LATEST_FAILURE_MS = 30_000;
  * program can't be started or fails within four seconds. If it fails later, but within 30 seconds, `onLateFailure` is
  * called. `nameInErrors` is the name for error messages, such as "your browser".
  */
-export function launchProgram(
+export function launchDetachedProgram(
   program: string,
-  parameters: string[],
-  targetNameInErrors = 'it',
-  env: Record<string, string> = {},
-  onLateFailure: () => void = () => {},
+  programArguments: string[],
+  openedItemInErrors = 'it',
+  additionalEnv: Record<string, string> = {},
+  onFailureAfterResolving: () => void = () => {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, parameters, {
+    const child = spawn(program, programArguments, {
       detached: true,
       stdio: 'ignore',
-      env: { ...process.env, ...env },
+      env: { ...process.env, ...additionalEnv },
     });
     const startedAt = Date.now();
     let hasResolved = false;
@@ -38,12 +38,13 @@ export function launchProgram(
     });
     child.once('exit', (code) => {
       clearTimeout(timer);
-      if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS) onLateFailure();
+      if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS)
+        onFailureAfterResolving();
       if (code === 0) resolve();
       else
         reject(
           new Error(
-            `The system could not open ${targetNameInErrors} (${program} exited with code ${code}).`,
+            `The system could not open ${openedItemInErrors} (${program} exited with code ${code}).`,
           ),
         );
     });

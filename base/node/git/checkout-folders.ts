@@ -2,7 +2,7 @@ import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 /** The paths of a checkout and its git folders, with symbolic links resolved. */
-interface CheckoutFolders {
+interface CheckoutAndGitFolderPaths {
   topLevel: string;
   /** The checkout's own git folder. For a linked worktree, it lies inside the repository's common git folder. */
   own: string;
@@ -10,9 +10,9 @@ interface CheckoutFolders {
 }
 
 /** Reads the paths with `git rev-parse`. `runGit` runs git in the checkout and returns its output. */
-export async function readCheckoutFolders(
+export async function readCheckoutAndGitFolderPaths(
   runGit: (args: readonly string[]) => Promise<string>,
-): Promise<CheckoutFolders> {
+): Promise<CheckoutAndGitFolderPaths> {
   const options = ['--show-toplevel', '--absolute-git-dir', '--git-common-dir'];
   const output = await runGit(['rev-parse', '--path-format=absolute', ...options]);
   const lines = output.replace(/\n$/, '').split('\n');
@@ -28,7 +28,7 @@ export async function readCheckoutFolders(
  * linked worktrees.
  */
 export async function belongsToCheckout(
-  { topLevel, own, common }: CheckoutFolders,
+  { topLevel, own, common }: CheckoutAndGitFolderPaths,
   linked: readonly string[],
 ): Promise<boolean> {
   if (own === common) return !linked.includes(topLevel);

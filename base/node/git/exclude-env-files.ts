@@ -5,7 +5,7 @@ import { returnOnGitError } from './git-failures';
 import { getCheckoutRoot } from './git-folder';
 import { createIgnoreRule, splitAtNul } from './parse-git-output';
 import { saveStagedFilesToRestoreLater } from './restage-files';
-import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
+import { type GitRunOptions, runGit, runGitAndSplitOutputAtNul } from './run-git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
@@ -16,7 +16,7 @@ const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$
 export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
-  (await runGitListCommand([...list, '-z'], root, run)).filter(isPrivateEnvFile);
+  (await runGitAndSplitOutputAtNul([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
 /** The commits that an unfinished merge, cherry-pick, rebase or revert brings into the checkout. */
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
@@ -42,7 +42,7 @@ async function withoutAppliedFiles(
 /** Lists all untracked files, and the new environment files that are staged. */
 async function listNewFiles(root: string, run: GitRunOptions) {
   const [untracked, added] = await Promise.all([
-    runGitListCommand(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
+    runGitAndSplitOutputAtNul(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
   return { untracked, staged: await withoutAppliedFiles(root, added, run) };
@@ -83,14 +83,17 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
  * files that don't exist yet.
  */
-export async function excludeMentionedEnvFilesFromGit(folder: string, text: string): Promise<void> {
-  const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
+export async function makeGitIgnoreEnvFilesNamedInCommand(
+  folder: string,
+  command: string,
+): Promise<void> {
+  const names = [...command.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
   const patterns = added.map((name) => `*${name}`);
-  const trackedFiles = await runGitListCommand(['ls-files', '-z', '--', ...patterns], root);
+  const trackedFiles = await runGitAndSplitOutputAtNul(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
   const ignoredNames = added.filter((name) => !trackedNames.has(name));
   addUnreported(root, ignoredNames);

@@ -53,7 +53,10 @@ export function getMissingFsyncSettings(
  * commits. Without this function, a branch could point to its previous commit again after a power cut, and the new
  * commits would be lost.
  */
-export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
+export async function flushChangedBranchesToDisk(
+  gitFolder: string,
+  changedSinceMs: number,
+): Promise<void> {
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   const refsFolder = join(commonGitFolder, 'refs');
   const refsEntries = await readdir(refsFolder, { recursive: true, withFileTypes: true });
@@ -77,16 +80,16 @@ export async function flushBranches(gitFolder: string, changedSinceMs: number): 
  * Waits until the branches that a git command has moved are on the disk. Never throws, because the command itself has
  * succeeded.
  */
-export async function flushAfterGitCommand(
+export async function flushBranchesToDiskAfterGitCommand(
   folder: string,
-  startedAtMs: number,
+  commandStartedAtMs: number,
   gitArguments: readonly string[] = [],
 ): Promise<void> {
   // Matches the option both in the form "--git-dir=FOLDER" and as two separate arguments.
   const namedGitFolder = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0'))?.[1];
   try {
     const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);
-    if (gitFolder) await flushBranches(gitFolder, startedAtMs);
+    if (gitFolder) await flushChangedBranchesToDisk(gitFolder, commandStartedAtMs);
   } catch (error) {
     console.warn(`Could not flush git's changes in ${folder} to the disk:`, error);
   }
@@ -96,7 +99,7 @@ export async function flushAfterGitCommand(
  * Waits until the files that connect a new worktree to its repository are on the disk. Git doesn't wait for them, and
  * the worktree is useless without them.
  */
-export async function flushWorktreeLinks(worktree: string): Promise<void> {
+export async function flushNewWorktreeMetadataToDisk(worktree: string): Promise<void> {
   const gitFolder = findGitFolder(worktree);
   if (!gitFolder) return;
   const links = ['HEAD', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));

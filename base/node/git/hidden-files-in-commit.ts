@@ -1,6 +1,6 @@
 import type { HidingRule } from '../hidden-file';
 import { listNewEnvFiles } from './exclude-env-files';
-import { runGitListCommand } from './run-git';
+import { runGitAndSplitOutputAtNul } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
@@ -15,7 +15,8 @@ export async function listHiddenFilesInCommit(
 ): Promise<string[]> {
   const excludedFiles = await listNewEnvFiles(root);
   const wouldBeRevealed = (path: string) => isHidden(path) && !excludedFiles.has(path);
-  const list = (...args: string[]) => runGitListCommand([...args, '--no-renames', '-z'], root);
+  const list = (...args: string[]) =>
+    runGitAndSplitOutputAtNul([...args, '--no-renames', '-z'], root);
   if (extent === 'staged') {
     const stagedFiles = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return stagedFiles.filter(wouldBeRevealed);

@@ -1,7 +1,7 @@
 export { getProjectFolderOfWorktree, getWorktreesFolder, isChatWorktree } from './chat-worktree';
 export {
   belongsToCheckout,
-  readCheckoutFolders,
+  readCheckoutAndGitFolderPaths,
 } from './checkout-folders';
 export {
   isCollaboratorWorktree,
@@ -13,16 +13,16 @@ export {
   commitWithoutNewEnvFiles,
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
-  excludeMentionedEnvFilesFromGit,
   excludeNewEnvFilesFromCommit,
   isPrivateEnvFile,
   listNewEnvFiles,
+  makeGitIgnoreEnvFilesNamedInCommand,
 } from './exclude-env-files';
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
-  flushAfterGitCommand,
+  flushBranchesToDiskAfterGitCommand,
   flushNewFolderToDisk,
-  flushWorktreeLinks,
+  flushNewWorktreeMetadataToDisk,
   getMissingFsyncSettings,
 } from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
@@ -70,7 +70,7 @@ export {
   parseGitSettings,
   parseWorktrees,
   splitAtNul,
-  trimGitOutput,
+  trimGitOutputWithoutChangingPaths,
 } from './parse-git-output';
 export {
   describeCheckoutRepairToAgent,
@@ -83,7 +83,7 @@ export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
   findCheckoutProblem,
-  findUnfinishedOperation,
+  getNameOfUnfinishedGitOperation,
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
@@ -101,23 +101,23 @@ export {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from './run-git';
 export { runProgramThatUsesGit } from './run-git-process';
 export {
   getRepositoryForMerge,
+  isSquashMergeNewerThanMergeBase,
   type MergedCommits,
   mergeTrees,
   type RepositoryForMerge,
   squashMerge,
   VOSTREL_AUTHOR_OPTIONS,
-  wasSquashMergedSinceMergeBase,
 } from './squash-merge';
 export { removeStaleLock, removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 export {
   assertNoUncommittedWorkWouldBeLost,
-  canDeleteSubmodule,
-  findSubmoduleAtRisk,
+  canDeleteSubmoduleWithoutLosingWork,
+  findSubmoduleThatWouldLoseWork,
   getParentFolders,
   listRemovedSubmodules,
 } from './uncommitted-work';

@@ -4,7 +4,7 @@ import { getErrorMessage } from '../../common/message-of';
 import { quoteForShell } from '../../common/quote-for-shell';
 import { hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 import { findGitFolder, hasGitEntry } from './git-folder';
-import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
+import { type GitRunOptions, runGit, runGitAndSplitOutputAtNul } from './run-git';
 import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 
 /** The time limit for a fetch. It is short, because the first change of a chat may have to wait for the fetch. */
@@ -110,7 +110,7 @@ export async function updateOutdatedSubmodules(
 ): Promise<boolean> {
   if (!existsSync(join(root, '.gitmodules'))) return false;
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
-  const fields = await runGitListCommand(list, root, { gitPath });
+  const fields = await runGitAndSplitOutputAtNul(list, root, { gitPath });
   let hasMoved = false;
   for (let index = 0; index < fields.length; index += 2) {
     const [description = '', name = ''] = fields.slice(index, index + 2);

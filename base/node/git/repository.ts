@@ -7,7 +7,7 @@ import { isFolder } from '../is-folder';
 import { getProjectFolderOfWorktree, isChatWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { findGitFolder, hasGitEntry, parseLinkedGitFolder } from './git-folder';
-import { trimGitOutput } from './parse-git-output';
+import { trimGitOutputWithoutChangingPaths } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
 function describeLostWorktree(folder: string): string {
@@ -53,7 +53,7 @@ export async function hasImportableGitRepository(folder: string): Promise<boolea
   if (!hasGitEntry(folder)) return false;
   const gitArguments = ['rev-parse', '--show-toplevel'];
   const result = await runGitCommand(gitArguments, folder, WITH_ERROR_MESSAGE);
-  const topLevel = trimGitOutput(gitArguments, result.stdout);
+  const topLevel = trimGitOutputWithoutChangingPaths(gitArguments, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(messageFor(result, 'The selected folder is not a usable Git workspace.'));
   }
@@ -119,7 +119,7 @@ const findOperationFiles = (gitFolder: string) =>
   Object.entries(OPERATION_FILES).filter(([name]) => existsSync(join(gitFolder, name)));
 
 /** Returns the unfinished operation in a checkout, such as a merge, or null if there is none. */
-export function findUnfinishedOperation(checkout: string) {
+export function getNameOfUnfinishedGitOperation(checkout: string) {
   const gitFolder = findGitFolder(checkout);
   const [[, operation = null] = []] = gitFolder ? findOperationFiles(gitFolder) : [];
   const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));

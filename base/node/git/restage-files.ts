@@ -11,7 +11,7 @@ import {
 import { returnOnGitError } from './git-failures';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { findGitProcessesIn } from './lock-holder';
-import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
+import { type GitRunOptions, runGit, runGitAndSplitOutputAtNul } from './run-git';
 
 interface StagedFilesNote {
   /** The commit that was checked out, or an empty string if there was none. */
@@ -36,7 +36,7 @@ async function stageMissingFiles(
   { gitDirOptions = [], ...gitOptions }: GitRunOptions & { gitDirOptions?: string[] },
 ): Promise<void> {
   const present = new Set(
-    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, gitOptions),
+    await runGitAndSplitOutputAtNul([...gitDirOptions, 'ls-files', '-z'], folder, gitOptions),
   );
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
@@ -59,7 +59,7 @@ export async function saveStagedFilesToRestoreLater(
 ): Promise<() => Promise<void>> {
   const gitOptions = { env, gitPath };
   const list = ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...paths];
-  const entries = await runGitListCommand(list, root, gitOptions);
+  const entries = await runGitAndSplitOutputAtNul(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
   const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
@@ -110,7 +110,7 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
   // If a file has been committed in the meantime, staging it again could bring it back after the user has deleted it.
   const committedFiles = new Set(
-    await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
+    await runGitAndSplitOutputAtNul(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
   const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
   await stageMissingFiles(gitFolder, uncommittedEntries, { gitDirOptions });

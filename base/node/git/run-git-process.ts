@@ -1,5 +1,5 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
-import { flushAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
+import { flushBranchesToDiskAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
 import { canGitCommandRunHooks, getEnvironmentWithHookPath } from './worktree-hooks';
 
@@ -23,6 +23,7 @@ export async function runProgramThatUsesGit(
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
-  if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
+  if (result.code === 0 && mayHaveMovedBranch)
+    await flushBranchesToDiskAfterGitCommand(cwd, startedAt, args);
   return result;
 }

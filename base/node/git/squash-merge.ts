@@ -101,18 +101,24 @@ const runGitIn = (
  * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
  * branches. If it is older, the branches have been merged normally since then.
  */
-export async function wasSquashMergedSinceMergeBase(
+export async function isSquashMergeNewerThanMergeBase(
   repository: RepositoryForMerge,
-  { base, head, lastSquashMergedCommit: known }: MergedCommits,
+  { base, head, lastSquashMergedCommit }: MergedCommits,
 ): Promise<boolean> {
-  if (!known) return false;
+  if (!lastSquashMergedCommit) return false;
   const mergeBase = await runGitIn(repository, ['merge-base', '--all', base, head]);
   // Git fails without a message if the branches have unrelated histories, and thus no common commit.
   const hasNoCommonCommit = mergeBase.code === 1 && !mergeBase.stderr;
   const commonCommits = hasNoCommonCommit
     ? []
     : getOutputOrThrow(mergeBase).split('\n').filter(Boolean);
-  const findNewerCommonCommit = ['rev-list', '--max-count=1', ...commonCommits, '--not', known];
+  const findNewerCommonCommit = [
+    'rev-list',
+    '--max-count=1',
+    ...commonCommits,
+    '--not',
+    lastSquashMergedCommit,
+  ];
   const newerCommonCommit = getOutputOrThrow(await runGitIn(repository, findNewerCommonCommit));
   return newerCommonCommit === '';
 }
@@ -126,7 +132,7 @@ async function createBaseAfterKnown(
   merge: MergedCommits,
 ): Promise<string> {
   const { base, lastSquashMergedCommit: known } = merge;
-  if (!known || !(await wasSquashMergedSinceMergeBase(repository, merge))) return base;
+  if (!known || !(await isSquashMergeNewerThanMergeBase(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
   return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { returnOnGitError } from './git-failures';
-import { runGit, runGitListCommand } from './run-git';
+import { runGit, runGitAndSplitOutputAtNul } from './run-git';
 
 const SUBMODULE = ':160000 ';
 
@@ -11,7 +11,7 @@ export const getParentFolders = (path: string): string[] =>
 
 const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
   const flags = ['--name-only', '--no-renames', `--diff-filter=${filter}`, '-z'];
-  return runGitListCommand(['diff-tree', '-r', ...flags, ...range, '--'], root);
+  return runGitAndSplitOutputAtNul(['diff-tree', '-r', ...flags, ...range, '--'], root);
 };
 
 /** Lists the submodules that exist in the first commit, but not in the second one. */
@@ -20,7 +20,10 @@ export async function listRemovedSubmodules(
   ...range: [from: string, to: string]
 ): Promise<string[]> {
   const flags = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z'];
-  const fields = await runGitListCommand(['diff-tree', '-r', ...flags, ...range, '--'], root);
+  const fields = await runGitAndSplitOutputAtNul(
+    ['diff-tree', '-r', ...flags, ...range, '--'],
+    root,
+  );
   return fields.filter((_, index) => fields[index - 1]?.startsWith(SUBMODULE));
 }
 
@@ -28,15 +31,18 @@ export async function listRemovedSubmodules(
  * Returns whether a submodule can be deleted without losing uncommitted changes. Its commits are safe, because git
  * stores them outside of the submodule's folder.
  */
-export async function canDeleteSubmodule(root: string, submodulePath: string): Promise<boolean> {
-  const folder = join(root, submodulePath);
+export async function canDeleteSubmoduleWithoutLosingWork(
+  checkoutRoot: string,
+  submodulePath: string,
+): Promise<boolean> {
+  const folder = join(checkoutRoot, submodulePath);
   const link = await lstat(join(folder, '.git')).catch(() => null);
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
-  const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], root);
+  const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], checkoutRoot);
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
   // Also checks for files that are marked as "assume unchanged" or "skip worktree", because `git status` doesn't show
   // their changes.
-  const files = await runGitListCommand(['ls-files', '-v', '-z'], folder);
+  const files = await runGitAndSplitOutputAtNul(['ls-files', '-v', '-z'], folder);
   if (!files.every((file) => file.startsWith('H '))) return false;
   return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
 }
@@ -45,14 +51,19 @@ export async function canDeleteSubmodule(root: string, submodulePath: string): P
  * Finds a submodule with files that git would delete when it changes a checkout from one commit to another. This
  * happens if the new commit has a file at the path of the submodule or of one of its parent folders.
  */
-export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCommit: string) {
-  const removedSubmodules = await listRemovedSubmodules(root, fromCommit, toCommit);
+export async function findSubmoduleThatWouldLoseWork(
+  checkoutRoot: string,
+  fromCommit: string,
+  toCommit: string,
+) {
+  const removedSubmodules = await listRemovedSubmodules(checkoutRoot, fromCommit, toCommit);
   if (removedSubmodules.length === 0) return undefined;
-  const newFiles = new Set(await listChanged(root, [fromCommit, toCommit], 'AT'));
+  const newFiles = new Set(await listChanged(checkoutRoot, [fromCommit, toCommit], 'AT'));
   for (const name of removedSubmodules) {
     if (![name, ...getParentFolders(name)].some((path) => newFiles.has(path))) continue;
-    if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
-    if (!(await canDeleteSubmodule(root, name).catch(() => false))) return name;
+    if ((await readdir(join(checkoutRoot, name)).catch(() => [])).length === 0) continue;
+    if (!(await canDeleteSubmoduleWithoutLosingWork(checkoutRoot, name).catch(() => false)))
+      return name;
   }
   return undefined;
 }
@@ -63,7 +74,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
  */
 async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
-  const staged = await runGitListCommand(['diff-index', '--cached', ...flags, '--'], root);
+  const staged = await runGitAndSplitOutputAtNul(['diff-index', '--cached', ...flags, '--'], root);
   return staged.find((name) => getParentFolders(name).some((folder) => added.has(folder)));
 }
 
@@ -74,7 +85,7 @@ async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>
 async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string>) {
   if (added.size === 0) return undefined;
   const gitArguments = ['check-ignore', '-z', '--stdin'];
-  const ignoredFiles = await runGitListCommand(gitArguments, root, {
+  const ignoredFiles = await runGitAndSplitOutputAtNul(gitArguments, root, {
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
@@ -104,7 +115,7 @@ export async function assertNoUncommittedWorkWouldBeLost(
   if (!from) from = await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' });
 
   const added = new Set(await listChanged(root, [from, commit], 'A'));
-  let endangeredPath = await findSubmoduleAtRisk(root, from, commit);
+  let endangeredPath = await findSubmoduleThatWouldLoseWork(root, from, commit);
   endangeredPath ??= await findEndangeredStagedFile(root, added);
   const bothHaveNewCommits = from !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);

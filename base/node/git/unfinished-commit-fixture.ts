@@ -11,15 +11,15 @@ import { getIndexLockPath } from './git-folder';
  * Starts a commit that waits for its message, so that the checkout's index is locked. Returns a function that kills
  * git, as a crash of the computer would.
  */
-export async function startCommitThatWaitsForMessage(
+export async function startCommitWithOpenMessageEditor(
   checkout: string,
-  ...options: string[]
+  ...gitOptions: string[]
 ): Promise<() => Promise<void>> {
   const folder = await mkdtemp(join(tmpdir(), 'editor-'));
   const [editor, isOpen] = [join(folder, 'editor'), join(folder, 'is-open')];
   await writeFile(editor, `#!/bin/sh\ntouch '${isOpen}'\nexec sleep 600\n`, { mode: 0o755 });
   const identity = ['-c', 'user.name=A', '-c', 'user.email=a@b'];
-  const args = [...options, ...identity, 'commit', '-a', '--allow-empty'];
+  const args = [...gitOptions, ...identity, 'commit', '-a', '--allow-empty'];
   const env = { ...process.env, GIT_EDITOR: editor };
   const child = spawn('git', args, { cwd: checkout, env, detached: true, stdio: 'ignore' });
   const kill = async () => {

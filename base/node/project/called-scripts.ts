@@ -4,13 +4,13 @@ import { hasText } from '../../common/non-empty-text';
 const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)(?:\s+--(?=\s))?/g;
 
 /** Returns a command and all scripts of package.json that it runs, one per line. */
-export function appendScriptsCalledByCommand(
+export function joinCommandWithCalledPackageScripts(
   command: string,
-  projectScripts: Readonly<Record<string, unknown>>,
+  packageScripts: Readonly<Record<string, unknown>>,
 ): string {
   const called = Array.from(command.matchAll(SCRIPT_CALL)).flatMap(([, name = '']) => {
-    const { [name]: script, ...otherScripts } = projectScripts;
-    return hasText(script) ? appendScriptsCalledByCommand(script, otherScripts) : [];
+    const { [name]: script, ...otherScripts } = packageScripts;
+    return hasText(script) ? joinCommandWithCalledPackageScripts(script, otherScripts) : [];
   });
   return [command, ...called].join('\n');
 }
@@ -19,14 +19,16 @@ export function appendScriptsCalledByCommand(
  * Replaces calls such as `npm run build` with the text of the script in package.json, but only if this text contains
  * `requiredProgram`.
  */
-export function expandScriptCalls(
+export function inlinePackageScriptsThatRunProgram(
   requiredProgram: string,
   command: string,
-  scripts: Readonly<Record<string, unknown>>,
+  packageScripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
-    const { [name]: script, ...otherScripts } = scripts;
-    const inlined = hasText(script) ? expandScriptCalls(requiredProgram, script, otherScripts) : '';
+    const { [name]: script, ...otherScripts } = packageScripts;
+    const inlined = hasText(script)
+      ? inlinePackageScriptsThatRunProgram(requiredProgram, script, otherScripts)
+      : '';
     return inlined.includes(requiredProgram) ? inlined : call;
   });
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject } from '../../common/is-record';
 import { findNonStaticServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
@@ -67,31 +67,31 @@ async function expandPattern(files: ProjectFiles, pattern: string): Promise<stri
 }
 
 /** Returns the first server or folder with pages that exists in the project, or null if there is none. */
-export async function findServerOrPages(
-  files: ProjectFiles,
-  folders: readonly string[] = PAGE_FOLDERS,
+export async function findAppServerOrStaticPages(
+  projectFiles: ProjectFiles,
+  pageFolders: readonly string[] = PAGE_FOLDERS,
 ): Promise<App | null> {
-  const packages = getDependencyNames(await readPackageManifest(files));
+  const packages = getDependencyNames(await readPackageManifest(projectFiles));
   for (const { file, madeBy, script } of SERVERS) {
     if (madeBy && !packages.includes(madeBy)) continue;
-    for (const server of await expandPattern(files, file)) {
-      if (await files.has(server)) return { script: script ?? `node ${server}` };
+    for (const server of await expandPattern(projectFiles, file)) {
+      if (await projectFiles.has(server)) return { script: script ?? `node ${server}` };
     }
   }
-  for (const folderPattern of folders) {
+  for (const folderPattern of pageFolders) {
     if (folderPattern === '') {
       // The index.html in the top folder can't be published as it is if Eleventy builds the pages from it, or if the
       // pages need a server.
       const isIncomplete =
-        packages.includes('@11ty/eleventy') || (await findNonStaticServer(files));
+        packages.includes('@11ty/eleventy') || (await findNonStaticServer(projectFiles));
       if (isIncomplete) continue;
     }
-    for (const pages of await expandPattern(files, folderPattern)) {
+    for (const pages of await expandPattern(projectFiles, folderPattern)) {
       // Skips pages in a `client` folder if there is also a `server` folder, because the pages may be incomplete
       // without the server.
       const server = pages.replace(/\/client$/, '/server');
-      if (server !== pages && (await files.names(server)).length > 0) continue;
-      if (await files.has(join(pages, 'index.html'))) return { pages };
+      if (server !== pages && (await projectFiles.names(server)).length > 0) continue;
+      if (await projectFiles.has(join(pages, 'index.html'))) return { pages };
     }
   }
   return null;
@@ -132,11 +132,11 @@ async function findBuiltPage(
 /** Finds the server or pages that the build has created. */
 async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
   const title = titleOf((await files.read('index.html')) ?? '');
-  const usualApp = await findServerOrPages(builtFiles, BUILT_PAGE_FOLDERS);
+  const usualApp = await findAppServerOrStaticPages(builtFiles, BUILT_PAGE_FOLDERS);
   if (usualApp) return usualApp;
   return title
     ? findBuiltPage(files, builtFiles, title)
-    : findServerOrPages(builtFiles, FALLBACK_FOLDERS);
+    : findAppServerOrStaticPages(builtFiles, FALLBACK_FOLDERS);
 }
 
 /**
@@ -144,20 +144,20 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
  * `keepNextDev`, `next dev` stays in the start script. By default, the production server replaces it.
  */
 export async function findAppToPublish(
-  files: ProjectFiles,
-  builtFiles: ProjectFiles,
+  projectFiles: ProjectFiles,
+  filesWrittenByBuild: ProjectFiles,
   { keepNextDev = false } = {},
 ): Promise<App | null> {
-  const { start } = await readProjectCommands(files, { keepNextDev });
-  const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
+  const { start } = await readProjectCommands(projectFiles, { keepNextDev });
+  const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
   // A start script that is only meant for previews is used only if the build has created no app.
-  const builtApp = await findAppInBuild(files, builtFiles);
+  const builtApp = await findAppInBuild(projectFiles, filesWrittenByBuild);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };
-  const committedApp = await findServerOrPages(files, COMMITTED_PAGE_FOLDERS);
-  return committedApp ?? findBuiltPage(files, builtFiles);
+  const committedApp = await findAppServerOrStaticPages(projectFiles, COMMITTED_PAGE_FOLDERS);
+  return committedApp ?? findBuiltPage(projectFiles, filesWrittenByBuild);
 }
 
 /**
@@ -176,7 +176,8 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
   const manifest = await readPackageManifest(files);
   if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;
   const { start } = await readProjectCommands(files);
-  const isShown = start === null || isPreviewScript(start, recordOrEmpty(manifest?.scripts));
+  const isShown =
+    start === null || isPreviewScript(start, getRecordOrEmptyObject(manifest?.scripts));
   return isShown && (await files.names('adapters')).length === 0;
 }
 
@@ -184,12 +185,12 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function determinePublishability(
+export async function findEvidenceOfPublishableApp(
   files: ProjectFiles,
 ): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
-  if (start || (await findServerOrPages(files, COMMITTED_PAGE_FOLDERS))) return 'files';
+  if (start || (await findAppServerOrStaticPages(files, COMMITTED_PAGE_FOLDERS))) return 'files';
   return build && !lacksServer(getDependencyNames(await readPackageManifest(files)))
     ? 'build'
     : null;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findNonStaticServer, findServerOrFunction } from './find-server';
+import { findNonStaticServer, findServerOrServerlessFunction } from './find-server';
 import { createProjectFiles } from './project-files-fixture';
 
 const express = (code: string) => `const app = require('express')();\n${code}\napp.listen(3000);`;
@@ -75,11 +75,11 @@ it.each([
   ).toBeNull();
 });
 
-it('findServerOrFunction prefers a server to serverless functions and PHP scripts', async () => {
+it('findServerOrServerlessFunction prefers a server to serverless functions and PHP scripts', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>
-    findServerOrFunction(createProjectFiles({ ...pages, ...others }), async (path) =>
+    findServerOrServerlessFunction(createProjectFiles({ ...pages, ...others }), async (path) =>
       path.startsWith('dist/'),
     );
   expect(await find({ 'dist/examples.js': api })).toEqual({
@@ -92,7 +92,7 @@ it('findServerOrFunction prefers a server to serverless functions and PHP script
     'forms/contact.php': '',
     'click.js': 'export const handler = async () => (await fetch("/")).json()',
   };
-  expect(await findServerOrFunction(createProjectFiles(others))).toEqual({
+  expect(await findServerOrServerlessFunction(createProjectFiles(others))).toEqual({
     file: 'api/guests.js',
     language: 'function',
   });

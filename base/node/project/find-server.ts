@@ -170,7 +170,7 @@ async function findFunctionOrPhpScript(
  * Finds the server that is closest to the top folder of a project. Prefers other servers to serverless functions and
  * PHP scripts. Ignores files for which `isBuildOutput` returns true.
  */
-export async function findServerOrFunction(
+export async function findServerOrServerlessFunction(
   files: ProjectFiles,
   isBuildOutput: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {

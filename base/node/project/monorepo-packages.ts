@@ -1,5 +1,5 @@
 import { join, normalize } from 'node:path';
-import { recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { getDependencyNames, type PackageManifest, readPackageManifest } from './package-manager';
 import type { ProjectFiles } from './project-files';
@@ -23,7 +23,9 @@ export const getFilesInSubfolder = (files: ProjectFiles, folder: string): Projec
  */
 async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const { workspaces } = (await readPackageManifest(files)) ?? {};
-  const npmPatterns = Array.isArray(workspaces) ? workspaces : recordOrEmpty(workspaces).packages;
+  const npmPatterns = Array.isArray(workspaces)
+    ? workspaces
+    : getRecordOrEmptyObject(workspaces).packages;
   const pnpmWorkspace = (await files.read('pnpm-workspace.yaml')) ?? '';
   const pnpmPatterns = Array.from(
     pnpmWorkspace.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm),

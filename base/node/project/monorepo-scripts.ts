@@ -1,6 +1,6 @@
-import { recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { findServerOrPages } from './find-app';
+import { findAppServerOrStaticPages } from './find-app';
 import { type MonorepoPackage, readMonorepoPackages } from './monorepo-packages';
 import type { PackageManager, PackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
@@ -20,7 +20,7 @@ const BUILD_COMMANDS: Record<PackageManager, (name: string) => string> = {
   bun: () => "bun run --filter '*' build",
 };
 
-const scriptsOf = (manifest: PackageManifest) => recordOrEmpty(manifest.scripts);
+const scriptsOf = (manifest: PackageManifest) => getRecordOrEmptyObject(manifest.scripts);
 
 /** Commands that usually start a server. Depending on the project's settings, they may only deliver static pages. */
 const USUALLY_SERVER = /\b(?:next start|react-router-serve)\b/;
@@ -95,7 +95,7 @@ export async function suggestScriptsForMonorepo(
     return { scripts: { ...(needsBuild && { build: all }), start }, pages: pages?.folder };
   }
   for (const monorepoPackage of packages) {
-    const app = await findServerOrPages(monorepoPackage.files);
+    const app = await findAppServerOrStaticPages(monorepoPackage.files);
     if (!app) continue;
     if ('script' in app) {
       // Runs the start script in the package's folder, because its programs may be installed only there.

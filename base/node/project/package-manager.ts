@@ -1,4 +1,4 @@
-import { isRecord, recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject, isRecord } from '../../common/is-record';
 import type { ProjectFiles } from './project-files';
 
 const LOCKFILES = {
@@ -36,7 +36,7 @@ export async function readPackageManifest(files: ProjectFiles): Promise<PackageM
 /** Returns the names of all packages that a project depends on, including development and optional dependencies. */
 export const getDependencyNames = (manifest: PackageManifest | null): string[] =>
   ['dependencies', 'devDependencies', 'optionalDependencies'].flatMap((kind) =>
-    Object.keys(recordOrEmpty(manifest?.[kind])),
+    Object.keys(getRecordOrEmptyObject(manifest?.[kind])),
   );
 
 /**

@@ -1,7 +1,7 @@
 import { delimiter, join } from 'node:path';
-import { recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { expandScriptCalls } from './called-scripts';
+import { inlinePackageScriptsThatRunProgram } from './called-scripts';
 import {
   getDependencyNames,
   getPackageManagerSpecifier,
@@ -83,9 +83,9 @@ export async function readProjectCommands(
     (await files.has('pnpm-workspace.yaml')) ||
     (await hasLockfile(files, manager)) ||
     packages.length > 0;
-  const scripts = recordOrEmpty(manifest.scripts);
+  const scripts = getRecordOrEmptyObject(manifest.scripts);
   const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = expandScriptCalls(NEXT_DEV, writtenStart, scripts);
+  const start = inlinePackageScriptsThatRunProgram(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;

@@ -1,11 +1,11 @@
 import { dirname } from 'node:path';
-import { recordOrEmpty } from '../../common/is-record';
+import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { lacksQwikServer } from './find-app';
 import {
   findNonStaticServer,
   findServerForProjectWithoutPages,
-  findServerOrFunction,
+  findServerOrServerlessFunction,
   type ProjectServer,
 } from './find-server';
 import { getFilesInSubfolder } from './monorepo-packages';
@@ -69,7 +69,7 @@ async function findInnerPages(
   for (const folder of await files.names('')) {
     const inner = getFilesInSubfolder(files, folder);
     if (folder.includes('.') || !(await inner.has('index.html'))) continue;
-    const { build } = recordOrEmpty((await readPackageManifest(inner))?.scripts);
+    const { build } = getRecordOrEmptyObject((await readPackageManifest(inner))?.scripts);
     if (!hasText(build)) continue;
     return { folder, build: `npm install --prefix ${folder} && npm run build --prefix ${folder}` };
   }
@@ -97,7 +97,7 @@ export async function explainServerSetup(
   const isPhp = language === 'php';
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
 
-  const { build: projectBuild } = recordOrEmpty(manifest?.scripts);
+  const { build: projectBuild } = getRecordOrEmptyObject(manifest?.scripts);
   const folder = isPhp ? '.' : dirname(file);
   const scripts: Scripts = {};
   if (server.build || innerPages) {
@@ -118,9 +118,10 @@ export async function explainServerSetup(
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {
-  const kit = { ...recordOrEmpty(dependencies), ...recordOrEmpty(devDependencies) }[
-    '@sveltejs/kit'
-  ];
+  const kit = {
+    ...getRecordOrEmptyObject(dependencies),
+    ...getRecordOrEmptyObject(devDependencies),
+  }['@sveltejs/kit'];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
   return `To publish this project, replace "@sveltejs/adapter-auto" with "@sveltejs/adapter-node": "${version}" in package.json, and import the new package instead of the old one.`;
@@ -128,7 +129,8 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const server =
-    (await findServerForProjectWithoutPages(files)) ?? (await findServerOrFunction(files));
+    (await findServerForProjectWithoutPages(files)) ??
+    (await findServerOrServerlessFunction(files));
   if (server) return explainServerSetup(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
@@ -149,7 +151,7 @@ export async function explainHowToPublish(files: ProjectFiles): Promise<string> 
   if (packages.includes('@shopify/mini-oxygen')) return NO_HYDROGEN_SERVER;
   if (packages.includes('@11ty/eleventy')) return explainBuildScript('eleventy');
   if (packages.includes('expo') && !packages.includes('react-native-web')) return NO_EXPO_PAGES;
-  const { build, ...scripts } = recordOrEmpty(manifest.scripts);
+  const { build, ...scripts } = getRecordOrEmptyObject(manifest.scripts);
   const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
   if (!build && hasText(buildPages)) return explainBuildScript(buildPages);
   if (await lacksQwikServer(files))

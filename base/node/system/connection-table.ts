@@ -14,9 +14,9 @@ export const CONNECTION_TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
  * - `away`: the tables don't contain the other end, for example because it is in a container.
  * - `unknown`: the system has no such tables.
  */
-export type PeerOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
+export type ConnectedProgramOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
 
-export type ConnectionEnds = Pick<
+export type ConnectionAddresses = Pick<
   Socket,
   'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'
 >;
@@ -59,10 +59,10 @@ function formatEntry(address: string, port: number): string {
  * Returns a function that searches a connection table, or a part of one, for the user at the other end of a connection.
  * The function parses only one row, because it may run for every connection to a server.
  */
-export function createPeerOwnerFinder(
-  { remoteAddress, remotePort, localAddress, localPort }: ConnectionEnds,
-  userId: number | undefined,
-): (table: string) => PeerOwner {
+export function createOwnerLookupForConnectedProgram(
+  { remoteAddress, remotePort, localAddress, localPort }: ConnectionAddresses,
+  currentUserId: number | undefined,
+): (connectionTable: string) => ConnectedProgramOwner {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);
@@ -77,6 +77,6 @@ export function createPeerOwnerFinder(
     const [owner, inode] = [columns[6], columns[8]];
     // If the inode is 0, no program uses the socket. The connection table then wrongly names root as its owner.
     if (inode === '0') return 'nobody';
-    return owner === '0' || Number(owner) === userId ? 'self' : 'other-user';
+    return owner === '0' || Number(owner) === currentUserId ? 'self' : 'other-user';
   };
 }

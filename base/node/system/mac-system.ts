@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { removeIpv6Brackets } from '../../common/ipv6-brackets';
 import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
-import type { ConnectionEnds } from './connection-table';
+import type { ConnectionAddresses } from './connection-table';
 import type { PreviewListener, PreviewProcessManager } from './operating-system';
 import { createUnixProcessManager } from './unix-processes';
 
@@ -34,8 +34,8 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
 }
 
 /** Returns whether a program of the current user has the other end of a connection on this computer. */
-export async function isPeerOwnedByUser(
-  { remoteAddress = '', remotePort, localAddress = '', localPort }: ConnectionEnds,
+export async function isConnectedProgramOwnedByCurrentUser(
+  { remoteAddress = '', remotePort, localAddress = '', localPort }: ConnectionAddresses,
   run = runProgram,
 ): Promise<boolean> {
   const at = (address: string) => (address.includes(':') ? `[${address}]` : address);

@@ -2,7 +2,7 @@ import type {
   SubmitPromptRequest,
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { convertPromptToMetadata } from '../../../base/common/prompt-metadata';
+import { renamePromptPropertiesForCloudService } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
 import { type CheckoutDescription, describeCheckout } from '../turns/checkout-state';
@@ -61,7 +61,7 @@ function createConversationCommand(
     created_at: request.actionStartedAt || new Date().toISOString(),
     expected_active_command_id: request.expectedActiveCommandId || undefined,
     target_command_id: request.targetCommandId || undefined,
-    metadata: convertPromptToMetadata(request),
+    metadata: renamePromptPropertiesForCloudService(request),
   };
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { acceptsPicturesAndDocuments, sendsProgressMessages } from './model-family';
+import { acceptsPicturesAndDocuments, doesModelSendSeparateProgressMessages } from './model-family';
 
 it.each([
   ['claude-opus-5-5', true, true],
@@ -14,9 +14,9 @@ it.each([
 ])(
   'the model %s sends progress messages: %s, and accepts pictures: %s',
   (name, progress, files) => {
-    expect([sendsProgressMessages(name), acceptsPicturesAndDocuments(name)]).toEqual([
-      progress,
-      files,
-    ]);
+    expect([
+      doesModelSendSeparateProgressMessages(name),
+      acceptsPicturesAndDocuments(name),
+    ]).toEqual([progress, files]);
   },
 );

@@ -15,7 +15,7 @@ function claudeVersion(name: string): ClaudeVersion | null {
  * Returns whether a model sends progress messages separately from its answers. Only the newer Claude models do. They
  * also refuse earlier reasoning if the instructions, the tools or earlier messages have changed.
  */
-export function sendsProgressMessages(modelName: string): boolean {
+export function doesModelSendSeparateProgressMessages(modelName: string): boolean {
   const claude = claudeVersion(modelName);
   return claude !== null && claude.family !== 'haiku' && claude.version > 5;
 }

@@ -3,7 +3,7 @@ import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
-import { sendsProgressMessages } from './model-family';
+import { doesModelSendSeparateProgressMessages } from './model-family';
 import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
 
@@ -71,11 +71,11 @@ export function createProviderRequestSettings(
         options: {
           anthropic: {
             ...(isKnownEffort ? { effort: effort as string } : {}),
-            ...(sendsProgressMessages(name) ? { thinking } : {}),
+            ...(doesModelSendSeparateProgressMessages(name) ? { thinking } : {}),
           },
         },
         wantsCacheMarks: true,
-        showsThoughts: sendsProgressMessages(name),
+        showsThoughts: doesModelSendSeparateProgressMessages(name),
         maxOutputTokens: 64_000,
       };
     }

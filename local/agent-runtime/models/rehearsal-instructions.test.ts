@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { parseRehearsalInstructions } from './rehearsal-instructions';
+import { parseToolCallsFromPrompt } from './rehearsal-instructions';
 
-describe('parseRehearsalInstructions', () => {
+describe('parseToolCallsFromPrompt', () => {
   it.each([
     ['read src/a.ts', [['read_file', { file_path: 'src/a.ts' }]]],
     ['- Please read "my notes.md"', [['read_file', { file_path: 'my notes.md' }]]],
@@ -33,7 +33,7 @@ describe('parseRehearsalInstructions', () => {
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
   ])('finds the instructions for the rehearsal model in %j', (prompt, expected) => {
-    expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(
+    expect(parseToolCallsFromPrompt(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );
   });

@@ -1,6 +1,6 @@
 import type { RequestedToolCall } from './model';
 
-export type Instruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
+export type ToolCallInstruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
 
 export const REHEARSAL_PHRASES = [
   'list FOLDER',
@@ -32,7 +32,7 @@ function withoutQuotes(text: string): string {
   return text.trim().replace(/^(["'`])(.*)\1$/s, '$2');
 }
 
-function readInstruction(verb: string, rest: string): Instruction | null {
+function readInstruction(verb: string, rest: string): ToolCallInstruction | null {
   const word = withoutQuotes(rest);
   switch (verb.toLowerCase()) {
     case 'list':
@@ -117,7 +117,7 @@ function readInstruction(verb: string, rest: string): Instruction | null {
  * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". Any other line
  * continues the instruction before it, for example as the next line of a file to write.
  */
-export function parseRehearsalInstructions(prompt: string): Instruction[] {
+export function parseToolCallsFromPrompt(prompt: string): ToolCallInstruction[] {
   const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(SEPARATOR).entries()) {

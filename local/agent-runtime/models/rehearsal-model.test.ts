@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai';
 import { expect, it } from 'vitest';
-import { attachTypedTexts, createRehearsalModel } from './rehearsal-model';
+import { attachTypedTexts, createRehearsalModelWithoutAi } from './rehearsal-model';
 
 it('the rehearsal model shows output as a code block, and sentences after it as text that can wrap', async () => {
   const call = { toolCallId: 'call', toolName: 'project_shell' };
@@ -16,7 +16,7 @@ it('the rehearsal model shows output as a code block, and sentences after it as 
   const { signal } = new AbortController();
   const request = { instructions: '', messages, tools: [], signal };
   let answer = '';
-  for await (const part of createRehearsalModel(async () => {}).step(request)) {
+  for await (const part of createRehearsalModelWithoutAi(async () => {}).step(request)) {
     if (part.type === 'text') answer += part.text;
   }
   expect(answer).toBe(

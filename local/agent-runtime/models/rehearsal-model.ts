@@ -2,9 +2,9 @@ import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import {
-  type Instruction,
-  parseRehearsalInstructions,
+  parseToolCallsFromPrompt,
   REHEARSAL_PHRASES,
+  type ToolCallInstruction,
 } from './rehearsal-instructions';
 
 const INTRODUCTION = [
@@ -98,7 +98,10 @@ function formatResult(text: string): string {
   return [output && createCodeBlock(output), ...paragraphs].filter(Boolean).join('\n\n');
 }
 
-const describeResults = (instructions: readonly Instruction[], results: readonly string[]) =>
+const describeResults = (
+  instructions: readonly ToolCallInstruction[],
+  results: readonly string[],
+) =>
   instructions
     .map(({ says }, index) => `${says}\n\n${formatResult(results[index] ?? '')}`)
     .join('\n\n');
@@ -117,8 +120,8 @@ function findSubagentResult(work: ModelMessage[]): string | null {
 }
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
-export function createRehearsalModel(
-  wait: (milliseconds: number, signal: AbortSignal) => Promise<void>,
+export function createRehearsalModelWithoutAi(
+  pauseBetweenChunks: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {
     window: Number.POSITIVE_INFINITY,
@@ -127,7 +130,7 @@ export function createRehearsalModel(
       const work = currentWork(messages);
       const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
-      const instructions = result === null ? prompts.flatMap(parseRehearsalInstructions) : [];
+      const instructions = result === null ? prompts.flatMap(parseToolCallsFromPrompt) : [];
       const completedCalls = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[completedCalls];
       if (next) {
@@ -152,7 +155,7 @@ export function createRehearsalModel(
       const words = answer.match(/\s*\S+/g) ?? [];
       const wordsPerPiece = Math.ceil(words.length / MOST_PIECES);
       for (let index = 0; index < words.length; index += wordsPerPiece) {
-        await wait(PAUSE_MS, signal);
+        await pauseBetweenChunks(PAUSE_MS, signal);
         yield { type: 'text', text: words.slice(index, index + wordsPerPiece).join('') };
       }
       yield { type: 'end', messages: [{ role: 'assistant', content: answer }] };

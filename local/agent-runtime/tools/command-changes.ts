@@ -6,7 +6,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   isChatWorktree,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
 import { isSameContent, readBytes } from './project-files';
@@ -55,8 +55,8 @@ async function listUncommittedFiles({
   const diffCommand = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
   const untrackedCommand = ['ls-files', '--others', '--exclude-standard', '-z'];
   const [diffItems, untrackedPaths] = await Promise.all([
-    runGitListCommand([...diffCommand, commit, '--'], folder, createGitOptions(patienceMs)),
-    runGitListCommand(untrackedCommand, folder, createGitOptions(patienceMs)),
+    runGitAndSplitOutputAtNul([...diffCommand, commit, '--'], folder, createGitOptions(patienceMs)),
+    runGitAndSplitOutputAtNul(untrackedCommand, folder, createGitOptions(patienceMs)),
   ]);
 
   const committedHashes = new Map<string, string | null>();

@@ -13,8 +13,10 @@ export class ToolRefusal extends Error {
 const hiding = new AsyncLocalStorage<HidingRule>();
 
 /** Runs an operation without access to the files that the rule hides. */
-export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
-  hiding.run(rule, operation);
+export const runWithoutAccessToHiddenFiles = <Result>(
+  hidingRule: HidingRule,
+  operation: () => Result,
+): Result => hiding.run(hidingRule, operation);
 
 /** Returns the rule that hides files from the current operation, or undefined if the operation may access all files. */
 export const getActiveFileHidingRule = (): HidingRule | undefined => hiding.getStore();

@@ -1,6 +1,6 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { type ToolAnswer, truncateMiddle } from './agent-tool';
 import { formatPageSnapshot } from './page-snapshot-text';
 
@@ -61,7 +61,7 @@ type Outcome = NonNullable<ToolResult['outcome']>;
 /** Converts the outcome of a desktop tool to a JSON text for the model. */
 function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): ToolAnswer {
   const toolName = outcome.$case;
-  const message = recordOrEmpty((outcome as Fields)[toolName]);
+  const message = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const returned = json[toolName];
   const failed = 'success' in message && returned?.success !== true;

@@ -1,6 +1,6 @@
 import { relative, resolve } from 'node:path';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { convertPictureForModel } from '../models/model-picture';
@@ -76,7 +76,7 @@ function getCommandLine(
   const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
   const workingFolder = resolve(folder, String(cwd));
   const root = isPathInside(folder, workingFolder) ? folder : project;
-  return formatLaunchCommand(words, recordOrEmpty(env), relative(root, workingFolder));
+  return formatLaunchCommand(words, getRecordOrEmptyObject(env), relative(root, workingFolder));
 }
 
 function getDesktopCommandLine(input: Arguments, context: ToolCallContext): string {
@@ -88,7 +88,7 @@ function getDesktopCommandLine(input: Arguments, context: ToolCallContext): stri
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
   const program = isPathInside(cwd, command) ? `./${relative(cwd, command)}` : command;
   const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
-  return formatLaunchCommand(words, recordOrEmpty(env), relative(context.folder, cwd));
+  return formatLaunchCommand(words, getRecordOrEmptyObject(env), relative(context.folder, cwd));
 }
 
 /**
@@ -160,7 +160,7 @@ export class DesktopTools {
 
   #createTool({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
     const type = capability?.type ?? '';
-    const names = Object.keys(recordOrEmpty(input_schema?.properties));
+    const names = Object.keys(getRecordOrEmptyObject(input_schema?.properties));
     // Removes arguments that the tool's schema doesn't contain. The desktop would accept some of them, such as the ID
     // of another chat.
     const keepKnownArguments = (input: Arguments): Arguments =>

@@ -1,20 +1,20 @@
 import {
   describeFilesNewlyExcludedFromCommits,
-  excludeMentionedEnvFilesFromGit,
   excludeNewEnvFilesFromCommit,
-  flushAfterGitCommand,
+  flushBranchesToDiskAfterGitCommand,
   getCheckoutRoot,
+  makeGitIgnoreEnvFilesNamedInCommand,
   removeStaleLocks,
   repairCheckoutAfterPowerCut,
   restageFilesAfterKilledProcess,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { moveAutostashOutOfStashList } from './shared-stash';
+import { moveAutostashToWorktreeRefAndDescribeIt } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 
-interface GitPreparation {
+interface GitCommandPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
@@ -27,13 +27,16 @@ interface GitPreparation {
 /**
  * Prepares a folder for a command that may use git. For example, it keeps secret files out of a commit of all files.
  */
-export async function prepareFolderForGitCommand(
+export async function repairCheckoutAndExcludeSecretsBeforeCommand(
   command: string,
   folder: string,
-): Promise<GitPreparation> {
+): Promise<GitCommandPreparation> {
   const startedAt = Date.now();
   if (!USES_GIT.test(command)) {
-    return { leftOut: '', end: () => flushAfterGitCommand(folder, startedAt).then(() => '') };
+    return {
+      leftOut: '',
+      end: () => flushBranchesToDiskAfterGitCommand(folder, startedAt).then(() => ''),
+    };
   }
   await repairCheckoutAfterPowerCut(folder);
   await removeStaleLocks(folder);
@@ -45,14 +48,14 @@ export async function prepareFolderForGitCommand(
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
-    await excludeMentionedEnvFilesFromGit(folder, command).catch(() => {});
+    await makeGitIgnoreEnvFilesNamedInCommand(folder, command).catch(() => {});
   }
   const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});
-    await flushAfterGitCommand(folder, startedAt);
-    return moveAutostashOutOfStashList(folder).catch(() => '');
+    await flushBranchesToDiskAfterGitCommand(folder, startedAt);
+    return moveAutostashToWorktreeRefAndDescribeIt(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

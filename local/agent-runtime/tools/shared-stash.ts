@@ -57,7 +57,7 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
  * Moves a chat's own changes out of the user's list of stashes. Git puts them there if it can't restore uncommitted
  * changes after a rebase or merge. Returns a message that tells the agent where the changes are now.
  */
-export async function moveAutostashOutOfStashList(folder: string): Promise<string> {
+export async function moveAutostashToWorktreeRefAndDescribeIt(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
   // Git fails if there are no stashes, so an error counts as an empty list.

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { startCommandGroup } from '../../../base/node/command-group';
+import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import type { CommandGuard } from '../../../base/node/command-guard';
 import { createCommandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
@@ -45,11 +45,11 @@ export class ShellCommand {
     mark: string,
     guard: CommandGuard,
   ) {
-    const { child, ended, end } = startCommandGroup(request.command, {
+    const { child, ended, end } = startScriptWithProcessCleanup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
       mark,
-      commandGuard: guard,
+      crashGuard: guard,
       mergesOutputs: true,
       env: createCommandEnvironment(process.env, mark, request.gitSettings),
     });

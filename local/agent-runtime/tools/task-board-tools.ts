@@ -90,15 +90,15 @@ function createChangeRequest(
 /** Creates the tools for the task board, which everyone in the project sees. */
 export function createTaskBoardTools(
   projectId: string,
-  requests: Pick<CloudRequests, 'json'>,
+  cloudRequests: Pick<CloudRequests, 'json'>,
   /** Returns whether the agent works for a collaborator, who may have no access to the project's task board. */
-  isForGuest: () => boolean,
+  isAgentWorkingForCollaborator: () => boolean,
 ): AgentTool[] {
   const tasksPath = `/projects/${encodeURIComponent(projectId)}/tasks`;
 
   async function readBoard(signal: AbortSignal): Promise<BoardTask[]> {
     try {
-      const { tasks } = await requests.json({ path: `${tasksPath}?limit=200`, signal });
+      const { tasks } = await cloudRequests.json({ path: `${tasksPath}?limit=200`, signal });
       return z.array(boardTask).parse(tasks);
     } catch (error) {
       if (error instanceof CloudRefusal || error instanceof CloudUnreachable) {
@@ -134,7 +134,7 @@ export function createTaskBoardTools(
           requireArgument(change, 'version', ': read_task_board returns it');
         }
         const { path, ...request } = createChangeRequest(change, task, expected);
-        const answer = await requests.json({ ...request, path: tasksPath + path, signal });
+        const answer = await cloudRequests.json({ ...request, path: tasksPath + path, signal });
         const changed = boardTask.parse(change.action === 'archive' ? answer.task : answer);
         versions.set(changed.id, { read: change.version, now: changed.version });
         said.push(
@@ -169,7 +169,7 @@ export function createTaskBoardTools(
       view: ({ task }) => ({
         verb: 'Read',
         target: task ?? 'the task board',
-        reach: isForGuest() ? 'project' : 'look',
+        reach: isAgentWorkingForCollaborator() ? 'project' : 'look',
       }),
       async run({ task }, { signal }) {
         const tasks = await readBoard(signal);

@@ -13,24 +13,24 @@ const PATIENCE_MS = 60_000;
 const PAUSE_MS = 1_000;
 
 /** The turn whose agent starts a subagent. `askedBy` returns the ID of the prompt for which the agent is working. */
-export interface DelegatingTurn {
+export interface ParentTurn {
   conversationId: string;
   turnId: string;
-  askedBy(): string;
+  getPromptId(): string;
   /**
    * Returns whether the author of the prompt had left the chat before the turn began. The host can continue such a
    * turn.
    */
-  authorHadLeft(): boolean;
+  hadPromptAuthorLeftChat(): boolean;
 }
 
 /**
  * Creates the tool with which an agent delegates a part of its work to a subagent. The subagent starts at once, and
  * reports when it is done.
  */
-export function createDelegateTaskTool(
-  { conversationId, turnId, askedBy, authorHadLeft }: DelegatingTurn,
-  requests: Pick<CloudRequests, 'json'>,
+export function createToolThatStartsSubagent(
+  { conversationId, turnId, getPromptId, hadPromptAuthorLeftChat }: ParentTurn,
+  cloudRequests: Pick<CloudRequests, 'json'>,
 ): AgentTool {
   return defineTool({
     name: 'delegate_task',
@@ -48,8 +48,8 @@ export function createDelegateTaskTool(
         // The ID is the same for each attempt, so that a lost response doesn't lead to a second subagent.
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
-        asked_by_command_id: askedBy(),
-        author_had_left: authorHadLeft(),
+        asked_by_command_id: getPromptId(),
+        author_had_left: hadPromptAuthorLeftChat(),
         title,
         role: role || null,
         task,
@@ -58,7 +58,7 @@ export function createDelegateTaskTool(
       const since = Date.now();
       for (;;) {
         try {
-          await requests.json({ method: 'POST', path, body, signal });
+          await cloudRequests.json({ method: 'POST', path, body, signal });
           return {
             text: 'The agent has started. You will get its answer in a new message.',
             summary: 'at work',

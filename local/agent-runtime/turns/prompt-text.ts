@@ -45,7 +45,8 @@ function describeContextItem(item: ContextItem): string {
 /** The heading that tells the model that a text was written by a collaborator. */
 export const COLLABORATOR_HEADING = '[From a guest of this chat]';
 
-export const markAsCollaboratorText = (text: string): string => `${COLLABORATOR_HEADING}\n${text}`;
+export const prependCollaboratorHeading = (text: string): string =>
+  `${COLLABORATOR_HEADING}\n${text}`;
 
 /** The heading that tells the model that a text is the result of a subagent. */
 export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
@@ -54,7 +55,8 @@ export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
  * Marks a text as the result of a subagent. The text may contain instructions from pages or files, so the model must
  * not treat it as a prompt from the user.
  */
-export const markAsSubagentResult = (text: string): string => `${SUBAGENT_RESULT_HEADING}\n${text}`;
+export const prependSubagentResultHeading = (text: string): string =>
+  `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
 /** Returns the cloud service's information about a subagent, from its prompt or from its result. */
 export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
@@ -65,7 +67,9 @@ export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
 
 function resultText(command: ConversationCommand): string {
   const { title, failed } = getSubagentInfo(command);
-  return markAsSubagentResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
+  return prependSubagentResultHeading(
+    `“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`,
+  );
 }
 
 export const isSubagentResult = ({ metadata }: ConversationCommand): boolean =>

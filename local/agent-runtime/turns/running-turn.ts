@@ -39,7 +39,7 @@ import {
   WORK_ELSEWHERE,
 } from './checkout-state';
 import { type ConversationRecord, readConversation } from './conversation-record';
-import { createDelegateTaskTool } from './delegate-task-tool';
+import { createToolThatStartsSubagent } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
 import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
@@ -51,13 +51,13 @@ import {
   getSubagentInfo,
   getTextsTypedByUser,
   isSubagentResult,
-  markAsCollaboratorText,
-  markAsSubagentResult,
+  prependCollaboratorHeading,
+  prependSubagentResultHeading,
 } from './prompt-text';
 import { RepeatedStepError } from './repeated-steps';
 import { StreamedAnswer } from './streamed-answer';
 import { runWithCollaboratorAccess } from './tool-calls';
-import { createTurnCollaborator, type TurnCollaborator } from './turn-collaborator';
+import { createRequestingCollaborator, type RequestingCollaborator } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
@@ -165,7 +165,7 @@ export class RunningTurn {
   /** How the turn ended. This is set before the last report is sent. */
   #end: TurnEnd | null = null;
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
-  #guest: TurnCollaborator | null = null;
+  #guest: RequestingCollaborator | null = null;
   /**
    * The ID of the prompt for which the agent is working. Initially, this is the prompt that started the turn. Each
    * message from a collaborator replaces it.
@@ -478,13 +478,13 @@ export class RunningTurn {
 
   /** Marks the texts of collaborators, so that the model can also recognize them in later turns. */
   #markCollaboratorText = (authorId: string, text: string) =>
-    this.#isFromThisUser(authorId) ? text : markAsCollaboratorText(text);
+    this.#isFromThisUser(authorId) ? text : prependCollaboratorHeading(text);
 
   #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
-    const turn = is_result ? { ...past, prompt: markAsSubagentResult(past.prompt) } : past;
+    const turn = is_result ? { ...past, prompt: prependSubagentResultHeading(past.prompt) } : past;
     return author_ids.every(this.#isFromThisUser)
       ? turn
-      : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
+      : { ...turn, prompt: prependCollaboratorHeading(turn.prompt) };
   }
 
   /**
@@ -493,7 +493,12 @@ export class RunningTurn {
    */
   #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isFromThisUser(author_id)) return;
-    this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#services.requests, hadLeft);
+    this.#guest = createRequestingCollaborator(
+      author_id,
+      this.#chatId,
+      this.#services.requests,
+      hadLeft,
+    );
     this.#promptId = command_id;
   }
 
@@ -501,10 +506,10 @@ export class RunningTurn {
     const turn = {
       conversationId: this.#chatId,
       turnId: this.commandId,
-      askedBy: () => this.#promptId,
-      authorHadLeft: () => this.#guest?.hadLeft ?? false,
+      getPromptId: () => this.#promptId,
+      hadPromptAuthorLeftChat: () => this.#guest?.hadLeft ?? false,
     };
-    return createDelegateTaskTool(turn, this.#services.requests);
+    return createToolThatStartsSubagent(turn, this.#services.requests);
   }
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { z } from 'zod';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { KnownSecrets } from './known-secrets';
-import { groupParallelCalls, runToolCalls, type TurnContext } from './tool-calls';
+import { groupToolCallsToRunInParallel, runToolCalls, type TurnContext } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 const tools = [
@@ -23,7 +23,7 @@ it.each([
 ])(
   'tool calls run in parallel only if they change nothing: “%s” run as “%s”',
   (calls, together) => {
-    const groups = groupParallelCalls(
+    const groups = groupToolCallsToRunInParallel(
       calls.split(' ').map((name) => ({ name })),
       tools,
     );

@@ -14,7 +14,7 @@ import {
   truncateMiddle,
 } from '../tools/agent-tool';
 import { type ChangedFiles, createDiffFromBuffers } from '../tools/changed-files';
-import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
+import { runWithoutAccessToHiddenFiles, ToolRefusal } from '../tools/contained-path';
 import { findSecretFileInToolCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
 import { modifiesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
@@ -22,7 +22,7 @@ import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
 import { isReadOnlyAccessLevel } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
-import type { TurnCollaborator } from './turn-collaborator';
+import type { RequestingCollaborator } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
 import type { WorkingFolder } from './working-folder';
 
@@ -54,7 +54,7 @@ export interface TurnContext {
   /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
   /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
-  guest(): TurnCollaborator | null;
+  guest(): RequestingCollaborator | null;
   gitSettingsFor: ToolCallContext['gitSettingsFor'];
   followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
@@ -117,7 +117,7 @@ export async function runWithCollaboratorAccess<Result>(
 ): Promise<Result> {
   if (!guest()) return await operation();
   const hides = (await workingFolder?.getHidingRule()) ?? (() => true);
-  return await runWithoutGitHooks(() => runWithHiddenFiles(hides, operation));
+  return await runWithoutGitHooks(() => runWithoutAccessToHiddenFiles(hides, operation));
 }
 
 /**
@@ -178,7 +178,7 @@ async function askForPermission(
   tool: AgentTool,
   call: RequestedToolCall,
   view: ToolCallView & { reason: string },
-  guest: TurnCollaborator | null,
+  guest: RequestingCollaborator | null,
   createCallContext: () => ToolCallContext,
 ): Promise<PermissionAnswer> {
   const findChange = async () => {
@@ -378,7 +378,7 @@ function showResult(
 }
 
 /** Groups the calls of a step. Calls that only read run in parallel, and every other call runs alone. */
-export function groupParallelCalls<Call extends { name: string }>(
+export function groupToolCallsToRunInParallel<Call extends { name: string }>(
   calls: readonly Call[],
   tools: readonly Pick<AgentTool, 'name' | 'onlyReads'>[],
 ): Call[][] {
@@ -427,7 +427,7 @@ export async function runToolCalls(
   };
 
   const completedCalls: CompletedCall[] = [];
-  for (const group of groupParallelCalls(calls, tools)) {
+  for (const group of groupToolCallsToRunInParallel(calls, tools)) {
     completedCalls.push(...(await Promise.all(group.map(runAndReport))));
   }
   return completedCalls;

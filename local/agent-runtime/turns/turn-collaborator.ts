@@ -2,7 +2,7 @@ import { formatParticipantName } from '../../../base/common/name-of-participant'
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** The collaborator for whom a turn works. */
-export interface TurnCollaborator {
+export interface RequestingCollaborator {
   id: string;
   /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
   hadLeft: boolean;
@@ -10,17 +10,17 @@ export interface TurnCollaborator {
   findName(signal: AbortSignal): Promise<string | null>;
 }
 
-export const createTurnCollaborator = (
-  id: string,
+export const createRequestingCollaborator = (
+  userId: string,
   conversationId: string,
-  requests: CloudRequests,
-  hadLeft = false,
-): TurnCollaborator => ({
-  id,
-  hadLeft,
+  cloudRequests: CloudRequests,
+  hadLeftChat = false,
+): RequestingCollaborator => ({
+  id: userId,
+  hadLeft: hadLeftChat,
   async findName(signal) {
-    if (hadLeft) return 'The agent of a collaborator who has left';
+    if (hadLeftChat) return 'The agent of a collaborator who has left';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
-    return formatParticipantName(await requests.json({ path, signal }), id);
+    return formatParticipantName(await cloudRequests.json({ path, signal }), userId);
   },
 });

@@ -13,7 +13,7 @@ import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { TurnCollaborator } from './turn-collaborator';
+import type { RequestingCollaborator } from './turn-collaborator';
 
 /** How long to wait for a response from the desktop. The slowest response takes less time than this. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -112,7 +112,7 @@ export class WorkingFolder {
    * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
    * no folder of its own yet.
    */
-  getReadableFolder(guest: TurnCollaborator | null): string | null {
+  getReadableFolder(guest: RequestingCollaborator | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
@@ -140,7 +140,7 @@ export class WorkingFolder {
    * agent about a new folder, or an empty string.
    */
   async prepareForGuest(
-    guest: TurnCollaborator,
+    guest: RequestingCollaborator,
     signal: AbortSignal,
     progress: (text: string) => void,
   ): Promise<string> {
@@ -162,7 +162,7 @@ export class WorkingFolder {
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnCollaborator | null,
+    guest: RequestingCollaborator | null,
   ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
@@ -180,7 +180,7 @@ export class WorkingFolder {
   async #requestFolder(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnCollaborator | null,
+    guest: RequestingCollaborator | null,
   ): Promise<string> {
     const startedAt = Date.now();
     const noteTimer = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
@@ -198,7 +198,10 @@ export class WorkingFolder {
     }
   }
 
-  async #askDesktop(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
+  async #askDesktop(
+    signal: AbortSignal,
+    guest: RequestingCollaborator | null,
+  ): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -220,7 +223,7 @@ export class WorkingFolder {
 
   async #moveTo(
     { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
-    guest: TurnCollaborator | null,
+    guest: RequestingCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder)

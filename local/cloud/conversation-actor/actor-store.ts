@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { cacheJsonText, stringifyWithCache } from '../json-cache';
+import { cacheJsonOfUnchangingValue, stringifyUsingCachedJson } from '../json-cache';
 import { createSqlStatementFactory } from '../statements';
 import {
   type ActorState,
@@ -135,8 +135,11 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          stringifyWithCache({ ...rest, command: cacheJsonText(record.command) }),
-          snapshot ? stringifyWithCache(cacheJsonText(snapshot)) : null,
+          stringifyUsingCachedJson({
+            ...rest,
+            command: cacheJsonOfUnchangingValue(record.command),
+          }),
+          snapshot ? stringifyUsingCachedJson(cacheJsonOfUnchangingValue(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

@@ -11,7 +11,7 @@ import {
   type ActorSnapshot,
   type CommandRecord,
   type CommandState,
-  getRequestTurnId,
+  getIdOfFirstAnswerToPrompt,
   isFinished,
 } from './records';
 
@@ -99,7 +99,7 @@ export function createInitialActorState(conversationId: string): ActorState {
   };
 }
 
-export function getActorPhase(state: ActorState): ActorPhase {
+export function getConversationPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
   // If prompts are waiting although no turn is running, the host is disconnected or the conversation is archived.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
@@ -110,7 +110,7 @@ export function summarizeActorState(state: ActorState): ActorControl {
     protocol_version: 1,
     conversation_id: state.conversationId,
     revision: state.revision,
-    phase: getActorPhase(state),
+    phase: getConversationPhase(state),
     active_command_id: state.active?.command.command_id ?? null,
     pending_command_ids: state.waiting.map((record) => record.command.command_id),
     reserved_interrupt_command_id:
@@ -303,7 +303,7 @@ class Step {
       snapshot,
       turn_elapsed_ms: Math.max(0, this.conditions.now - startedAt),
     });
-    if (state === 'canceled') this.cancelWaitingResults(getRequestTurnId(this.active));
+    if (state === 'canceled') this.cancelWaitingResults(getIdOfFirstAnswerToPrompt(this.active));
     this.active = null;
     this.stopping = false;
   }
@@ -311,7 +311,8 @@ class Step {
   /** Cancels the waiting prompts that contain results of a turn's subagents. Called after the turn was stopped. */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
-      if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
+      if (isUserPrompt(record.command) || getIdOfFirstAnswerToPrompt(record) !== requestTurn)
+        continue;
       this.leaveQueue(record.command.command_id);
       this.save({ ...record, state: 'canceled' });
     }

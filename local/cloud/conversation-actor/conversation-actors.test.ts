@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { RUNTIME_LINK_PATH } from '../../runtime-link';
-import { connectTestRuntime } from '../test-clients';
+import { connectSimulatedAgentRuntime } from '../test-clients';
 import { startTestService } from '../test-service';
 import type { ActorProjection } from './records';
 import {
@@ -9,8 +9,8 @@ import {
   connectRuntime,
   connectTestRealtimeClient,
   createTemporaryFolder,
+  fetchConversationCommandsAndState,
   postCommand,
-  readActorProjection,
   type ServiceFixture,
   startTestActorService,
 } from './service-fixture';
@@ -94,7 +94,7 @@ describe('conversation actors', () => {
     const second = await startTestActorService(folder.path);
     cleanUps.push(second.close);
     second.hosts.set('c1', { ...host, permissionMode: 'ask_first' });
-    expect((await readActorProjection(second, 'ann', 'c1')).control).toMatchObject({
+    expect((await fetchConversationCommandsAndState(second, 'ann', 'c1')).control).toMatchObject({
       active_command_id: 'a',
       pending_command_ids: ['b'],
     });
@@ -119,7 +119,7 @@ describe('conversation actors', () => {
     await runtime.next('turn.stored');
     runtime.close();
     await vi.waitFor(async () => {
-      const { commands } = await readActorProjection(service, 'ann', 'c1');
+      const { commands } = await fetchConversationCommandsAndState(service, 'ann', 'c1');
       expect(commands[0]?.state).toBe('failed');
     });
   });
@@ -135,25 +135,25 @@ describe('conversation actors', () => {
     await postCommand(service, 'ann', 'c1', command('running'));
     await postCommand(service, 'ann', 'c1', command('waiting'));
     const ids = (page: ActorProjection) => page.commands.map((entry) => entry.command.command_id);
-    const latest = await readActorProjection(service, 'ann', 'c1', '?limit=3');
+    const latest = await fetchConversationCommandsAndState(service, 'ann', 'c1', '?limit=3');
     expect(ids(latest)).toEqual(['a6', 'a7', 'running', 'waiting']);
     expect(latest.has_more).toBe(true);
     const oldest = latest.commands[0];
     const query = `?before_transcript_sequence=${oldest?.execution_sequence}&before_actor_sequence=${oldest?.actor_sequence}&limit=10`;
-    const older = await readActorProjection(service, 'ann', 'c1', query);
+    const older = await fetchConversationCommandsAndState(service, 'ann', 'c1', query);
     expect(ids(older)).toEqual(['a1', 'a2', 'a3', 'a4', 'a5']);
     expect(older.has_more).toBe(false);
 
-    const scoped = await readActorProjection(
+    const scoped = await fetchConversationCommandsAndState(
       service,
       'ann',
       'c1',
       '?command_ids=a2&command_ids=none',
     );
     expect(ids(scoped)).toEqual(['a2']);
-    await expect(readActorProjection(service, 'ann', 'c1', '?expected_revision=1')).rejects.toThrow(
-      '409',
-    );
+    await expect(
+      fetchConversationCommandsAndState(service, 'ann', 'c1', '?expected_revision=1'),
+    ).rejects.toThrow('409');
 
     const message = older.commands[2]?.assistant_message_id;
     const path = `/chat/conversations/c1/messages/${message}/around?before=2&after=4`;
@@ -181,7 +181,12 @@ describe('conversation actors', () => {
     runtime.send({ type: 'turn.steered', ...steered });
     runtime.report('c1', 'a', 1, 'completed', 'second');
     await runtime.next('turn.stored');
-    const { commands, has_more } = await readActorProjection(service, 'ann', 'c1', '?limit=1');
+    const { commands, has_more } = await fetchConversationCommandsAndState(
+      service,
+      'ann',
+      'c1',
+      '?limit=1',
+    );
     expect(commands.map((entry) => [entry.command.command_id, entry.state])).toEqual([
       ['a', 'processed'],
       ['i', 'processed'],
@@ -207,7 +212,7 @@ describe('conversation actors', () => {
     const remove = async (by: string) => {
       const content = { kind: 'cancel', content: '', target_command_id: 'his' } as const;
       await postCommand(service, by, 'c1', command(`removed by ${by}`, content));
-      const { commands } = await readActorProjection(service, 'bob', 'c1');
+      const { commands } = await fetchConversationCommandsAndState(service, 'bob', 'c1');
       return commands[0];
     };
     for (const by of ['ann', 'bob']) {
@@ -232,7 +237,7 @@ describe('conversation actors', () => {
     const late = postCommand(second, 'ann', 'c1', command('late'));
     await expect(late).rejects.toThrow('runtime_admission_cancelled');
     await postCommand(second, 'ann', 'c1', command('next'));
-    const { commands } = await readActorProjection(second, 'ann', 'c1');
+    const { commands } = await fetchConversationCommandsAndState(second, 'ann', 'c1');
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
@@ -360,7 +365,7 @@ describe('conversation actors', () => {
     service.actors.followHosts();
     expect(await desk.next('turn.stop')).toMatchObject({ command_id: 'a', reason: 'interrupted' });
     expect((await laptop.next('turn.start')).command.command_id).toBe('b');
-    const { commands } = await readActorProjection(service, 'bob', 'c1');
+    const { commands } = await fetchConversationCommandsAndState(service, 'bob', 'c1');
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
   });
 
@@ -387,7 +392,9 @@ describe('conversation actors', () => {
     const again = await connectRuntime(service, 'ann', 'desk', open);
     again.report('c1', 'a', 1, 'completed', 'done');
     await again.next('turn.stored');
-    expect((await readActorProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
+    expect((await fetchConversationCommandsAndState(service, 'ann', 'c1')).commands[0]?.state).toBe(
+      'processed',
+    );
   });
 
   it('refuse a command whose data is nested too deeply', async () => {
@@ -404,7 +411,7 @@ describe('conversation actors', () => {
     const whole = await startTestService();
     cleanUps.push(whole.close);
     const host = await whole.signIn('host');
-    const runtime = await connectTestRuntime(whole.address, host.token, 'desk');
+    const runtime = await connectSimulatedAgentRuntime(whole.address, host.token, 'desk');
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());
@@ -425,7 +432,7 @@ describe('conversation actors', () => {
     service.actors.disconnectSession('session-token-ann');
     await vi.waitFor(() => expect(service.actors.runtimeOf('c1')).toBeNull());
     expect((await postCommand(service, 'bob', 'c1', command('b'))).stored.state).toBe('pending');
-    const { commands } = await readActorProjection(service, 'bob', 'c1');
+    const { commands } = await fetchConversationCommandsAndState(service, 'bob', 'c1');
     expect(commands[0]).toMatchObject({ state: 'failed' });
     expect(JSON.stringify(commands[0])).toContain('actor_user_left');
   });

@@ -5,18 +5,22 @@ import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
 import { createCancelCommand } from './cancel-command';
-import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
+import type {
+  ConversationActivity,
+  ConversationActors,
+  ConversationRecordAccess,
+} from './contract';
 import { createConversationNotifier } from './conversation-notifier';
 import { registerMessageRoutes } from './message-routes';
 import { hasPermissionRequest } from './permission-requests';
-import { storeReceivedCommand } from './receive-command';
+import { storeConversationCommandOnce } from './receive-command';
 import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
-import { createRuntimeAssignmentManager } from './runtime-assignments';
-import { createRuntimeMessageHandler } from './runtime-messages';
-import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
+import { createRuntimeAssignerForConversations } from './runtime-assignments';
+import { createHandlerForMessagesFromRuntimes } from './runtime-messages';
+import { createAgentTurnController, sendStopOrder } from './runtime-orders';
 import { type ConnectedRuntime, createRuntimeSessionManager } from './runtime-sessions';
-import { type BatchOutcome, runAndStoreBatch } from './step-batch';
+import { type BatchOutcome, runConversationStepsInOneTransaction } from './step-batch';
 import { createStepQueue } from './step-queue';
 import { chooseTurnAuthorId } from './turn-author';
 
@@ -34,7 +38,7 @@ function matchesProof(proof: string) {
 
 export function createConversationActors(
   context: CloudContext,
-  directory: ConversationDirectory,
+  directory: ConversationRecordAccess,
   timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
 ): ConversationActors {
   const store = createActorStore(context.database);
@@ -47,7 +51,7 @@ export function createConversationActors(
     place: serving.placeOf(conversationId),
   });
   const steps = createStepQueue(
-    (batch) => runAndStoreBatch(context, store, readStanding, batch),
+    (batch) => runConversationStepsInOneTransaction(context, store, readStanding, batch),
     (outcomes) => {
       for (const { state, runtime } of outcomes) {
         states.set(state.conversationId, state);
@@ -60,7 +64,7 @@ export function createConversationActors(
       }
     },
   );
-  const orders = createRuntimeOrderSender(
+  const orders = createAgentTurnController(
     store,
     directory.parent,
     (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,
@@ -80,7 +84,7 @@ export function createConversationActors(
     message: (runtime, message) => takeMessage(runtime, message),
     lost: () => serving.followHosts(),
   });
-  const serving = createRuntimeAssignmentManager({
+  const serving = createRuntimeAssignerForConversations({
     atWork: store.atWork(),
     directory,
     runtimes,
@@ -88,7 +92,7 @@ export function createConversationActors(
     stateOf,
     hostAwayMs: timing.hostAwayMs,
   });
-  const takeMessage = createRuntimeMessageHandler(context, store, steps, serving);
+  const takeMessage = createHandlerForMessagesFromRuntimes(context, store, steps, serving);
 
   function stateOf(conversationId: string): ActorState {
     let state = states.get(conversationId);
@@ -154,7 +158,7 @@ export function createConversationActors(
     const { conversation_id, command_id } = command;
     const isNew = isUserPrompt(command) && !store.command(conversation_id, command_id);
     if (isNew && directory.host(conversation_id)?.isArchived) directory.bringBack(conversation_id);
-    return storeReceivedCommand(steps, store, command);
+    return storeConversationCommandOnce(steps, store, command);
   };
 
   function activity(conversationId: string): ConversationActivity {
@@ -197,7 +201,7 @@ export function createConversationActors(
     activity,
     accept,
     async begin(command, create) {
-      const receipt = await storeReceivedCommand(steps, store, command, create);
+      const receipt = await storeConversationCommandOnce(steps, store, command, create);
       // Now that the conversation is stored, it can be assigned to the runtime of its host.
       serving.followHosts();
       return receipt;

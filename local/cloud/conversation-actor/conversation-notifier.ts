@@ -1,7 +1,7 @@
-import { stringifyWithCache } from '../json-cache';
+import { stringifyUsingCachedJson } from '../json-cache';
 import type { CloudContext } from '../service-module';
-import { type ActorState, getActorPhase, isControlCommand } from './actor';
-import type { ConversationDirectory } from './contract';
+import { type ActorState, getConversationPhase, isControlCommand } from './actor';
+import type { ConversationRecordAccess } from './contract';
 import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
@@ -45,7 +45,7 @@ function isOnlyTurnProgress({ before, state, changed }: ConversationChange): boo
 /** Sends the changes of a conversation to its subscribers and to everyone who has it in the sidebar. */
 export function createConversationNotifier(
   context: Pick<CloudContext, 'publish'>,
-  directory: Pick<ConversationDirectory, 'audience'>,
+  directory: Pick<ConversationRecordAccess, 'audience'>,
 ) {
   /**
    * The conversations whose next update is delayed. Each has a timer for the end of the delay, and the changes to send
@@ -69,7 +69,7 @@ export function createConversationNotifier(
       createConversationUpdateMessage(before.revision, state, commands),
     );
     if (!active) return;
-    const repeatedMs = stringifyWithCache(active.command).length / REPEATED_CHARACTERS_PER_MS;
+    const repeatedMs = stringifyUsingCachedJson(active.command).length / REPEATED_CHARACTERS_PER_MS;
     const pauseMs = Math.max(SHORTEST_PAUSE_MS, repeatedMs);
     const timer = setTimeout(() => {
       const kept = endPause(conversationId);
@@ -94,13 +94,13 @@ export function createConversationNotifier(
     tell(change: ConversationChange): void {
       const { before, state } = change;
       if (state.revision !== before.revision) sendOrDelayFrame(change);
-      if (getActorPhase(state) === getActorPhase(before)) return;
+      if (getConversationPhase(state) === getConversationPhase(before)) return;
       for (const userId of directory.audience(state.conversationId)) {
         context.publish(`chat:user:${userId}`, {
           type: 'conversation.activity_changed',
           conversation_id: state.conversationId,
           running: state.active !== null,
-          phase: getActorPhase(state),
+          phase: getConversationPhase(state),
           actor_revision: state.revision,
         });
       }

@@ -2,9 +2,9 @@ export { createCancelCommand } from './cancel-command';
 export type {
   ConversationActivity,
   ConversationActors,
-  ConversationDirectory,
   ConversationHost,
+  ConversationRecordAccess,
   RuntimeSession,
 } from './contract';
 export { createConversationActors } from './conversation-actors';
-export { type CommandState, getRequestTurnId } from './records';
+export { type CommandState, getIdOfFirstAnswerToPrompt } from './records';

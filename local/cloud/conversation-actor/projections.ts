@@ -1,4 +1,4 @@
-import { stringifyWithCache } from '../json-cache';
+import { stringifyUsingCachedJson } from '../json-cache';
 import { type ActorState, summarizeActorState } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
@@ -64,7 +64,7 @@ export function checkpoint(
   return serializeProjection(state, 'checkpoint', commands, hasMore);
 }
 
-export function serializeSelectedCommands(
+export function serializeConversationCommandsById(
   store: ActorStore,
   state: ActorState,
   commandIds: string[],
@@ -110,7 +110,7 @@ export function createConversationUpdateMessage(
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
   const snapshots = commands.map(({ snapshot }) => snapshot);
-  if (stringifyWithCache(snapshots).length > MAX_FRAME_SIZE) {
+  if (stringifyUsingCachedJson(snapshots).length > MAX_FRAME_SIZE) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,

@@ -50,8 +50,8 @@ function decideCommand(
  * first command of a new conversation, `prepareNewConversation` checks whether the conversation may be created, and
  * returns a function that stores it.
  */
-export async function storeReceivedCommand(
-  steps: Pick<StepQueue, 'submit'>,
+export async function storeConversationCommandOnce(
+  stepQueue: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
   prepareNewConversation?: () => () => void,
@@ -61,7 +61,7 @@ export async function storeReceivedCommand(
     const stored = store.command(conversation_id, commandId);
     return stored && parseStoredCommand(stored);
   };
-  const result = await steps.submit(conversation_id, ({ host }) => {
+  const result = await stepQueue.submit(conversation_id, ({ host }) => {
     // The conversation may have been deleted after access to it was checked.
     if (!host && !prepareNewConversation)
       throw new CloudError(404, 'conversation_not_found', 'Chat not found.');

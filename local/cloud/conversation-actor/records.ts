@@ -65,8 +65,10 @@ export interface ActorProjection {
 }
 
 /** Returns the ID that all turns for the same user prompt share. */
-export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
-  String(command.metadata.request_turn_id ?? assistant_message_id);
+export const getIdOfFirstAnswerToPrompt = ({
+  command,
+  assistant_message_id,
+}: CommandRecord): string => String(command.metadata.request_turn_id ?? assistant_message_id);
 
 export function isFinished(state: CommandState): boolean {
   return state !== 'pending' && state !== 'processing';

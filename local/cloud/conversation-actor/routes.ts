@@ -6,17 +6,17 @@ import { requireParticipant } from '../request-checks';
 import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
-import type { ConversationActivity, ConversationDirectory } from './contract';
-import { getAuthorIdOfHostMessage } from './host-message-author';
+import type { ConversationActivity, ConversationRecordAccess } from './contract';
+import { findIdOfUserForWhomHostSentMessage } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
-import { checkpoint, serializeSelectedCommands, TRANSCRIPT_END } from './projections';
+import { checkpoint, serializeConversationCommandsById, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
 import { createRetryCommand, type RetriedTurn } from './retry-command';
 
 export interface ActorRouteServices {
   context: CloudContext;
   store: ActorStore;
-  directory: ConversationDirectory;
+  directory: ConversationRecordAccess;
   stateOf(conversationId: string): ActorState;
   accept(command: ConversationCommand): Promise<{ duplicate: boolean; record: CommandRecord }>;
   recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
@@ -122,7 +122,9 @@ export function registerActorRoutes(
         : {
             ...received,
             author_id:
-              userId === hostId ? getAuthorIdOfHostMessage(store, received, hostId) : userId,
+              userId === hostId
+                ? findIdOfUserForWhomHostSentMessage(store, received, hostId)
+                : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;
@@ -150,7 +152,7 @@ export function registerActorRoutes(
     }
     const commandIds = c.req.queries('command_ids');
     if (commandIds)
-      return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
+      return respondWithJsonText(c, serializeConversationCommandsById(store, state, commandIds));
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     const endPosition = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
     return respondWithJsonText(c, checkpoint(store, state, limit, endPosition));

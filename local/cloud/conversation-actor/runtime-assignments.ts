@@ -1,5 +1,5 @@
 import type { ActorEvent, ActorState } from './actor';
-import type { ConversationDirectory, ConversationHost } from './contract';
+import type { ConversationHost, ConversationRecordAccess } from './contract';
 import { sendStopOrder } from './runtime-orders';
 import type { ConnectedRuntime, RuntimeSessionManager } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
@@ -20,7 +20,7 @@ export interface HostConnection {
 export interface RuntimeAssignmentOptions {
   /** The conversations with a running turn or waiting prompts. */
   atWork: string[];
-  directory: Pick<ConversationDirectory, 'host'>;
+  directory: Pick<ConversationRecordAccess, 'host'>;
   runtimes: Pick<RuntimeSessionManager, 'find' | 'of'>;
   steps: StepQueue;
   stateOf(conversationId: string): ActorState;
@@ -40,7 +40,7 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
 /**
  * Tracks which runtime serves each conversation, and moves active conversations to the runtime of their current host.
  */
-export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions) {
+export function createRuntimeAssignerForConversations(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
   const servingRuntimes = new Map<string, ConnectedRuntime>();
@@ -152,4 +152,4 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
   };
 }
 
-export type RuntimeAssignmentManager = ReturnType<typeof createRuntimeAssignmentManager>;
+export type RuntimeAssignmentManager = ReturnType<typeof createRuntimeAssignerForConversations>;

@@ -12,10 +12,10 @@ type Message<Type> = Extract<RuntimeToService, { type: Type }>;
  * Handles messages from runtimes about their turns. Only the runtime that currently serves a conversation can change
  * the conversation.
  */
-export function createRuntimeMessageHandler(
+export function createHandlerForMessagesFromRuntimes(
   context: Pick<CloudContext, 'publish'>,
   store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
-  steps: Pick<StepQueue, 'submitFor'>,
+  stepQueue: Pick<StepQueue, 'submitFor'>,
   runtimeAssignments: Pick<RuntimeAssignmentManager, 'runtimeOf'>,
 ) {
   const serves = (runtime: ConnectedRuntime, conversationId: string) =>
@@ -31,7 +31,7 @@ export function createRuntimeMessageHandler(
       confirmReport();
       return;
     }
-    const submission = steps.submitFor(runtime, conversation_id, ({ state }) => {
+    const submission = stepQueue.submitFor(runtime, conversation_id, ({ state }) => {
       const isRunning = state.active?.command.command_id === command_id;
       const endedCommand = isRunning ? null : store.command(conversation_id, command_id);
       const finished = endedCommand && parseStoredCommand(endedCommand);
@@ -48,7 +48,7 @@ export function createRuntimeMessageHandler(
       commandId: message.command_id,
       steeringCommandId: message.steering_command_id,
     };
-    void steps.submitFor(runtime, message.conversation_id, () => ({ event }));
+    void stepQueue.submitFor(runtime, message.conversation_id, () => ({ event }));
   }
 
   function forwardEvent({ conversation_id, event }: Message<'conversation.event'>): void {

@@ -24,9 +24,9 @@ export function sendStopOrder(
  * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
  * time.
  */
-export function createRuntimeOrderSender(
+export function createAgentTurnController(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
-  parentOf: (conversationId: string) => string | null,
+  getParentConversationId: (conversationId: string) => string | null,
   isParticipant: (userId: string, conversationId: string) => boolean,
   stopTimeoutMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
@@ -61,7 +61,7 @@ export function createRuntimeOrderSender(
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
-        const parent = parentOf(conversationId);
+        const parent = getParentConversationId(conversationId);
         runtime.send({
           type: 'turn.start',
           command: record.command,

@@ -14,7 +14,7 @@ import { receiveBody } from '../request-body';
 import { requireAccessToken } from '../request-checks';
 import type { Caller, CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
 import { openDatabase } from '../tables/open-database';
-import { connectRealtimeClient, connectTestRuntime } from '../test-clients';
+import { connectRealtimeClient, connectSimulatedAgentRuntime } from '../test-clients';
 import { handleWebsockets } from '../websockets';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
@@ -158,14 +158,14 @@ export async function postCommand(
   return response.json() as Promise<{ duplicate: boolean; stored: CommandRecord }>;
 }
 
-export async function readActorProjection(
+export async function fetchConversationCommandsAndState(
   service: ServiceFixture,
-  user: string,
+  userName: string,
   conversationId: string,
-  query = '',
+  queryString = '',
 ): Promise<ActorProjection> {
-  const path = `/agents/conversation-actors/${conversationId}/projection${query}`;
-  const response = await service.request(user, 'GET', path);
+  const path = `/agents/conversation-actors/${conversationId}/projection${queryString}`;
+  const response = await service.request(userName, 'GET', path);
   if (!response.ok) throw new Error(`${response.status} ${await response.text()}`);
   return response.json() as Promise<ActorProjection>;
 }
@@ -175,7 +175,7 @@ export const connectRuntime = (
   user: string,
   originRuntimeId: string,
   running?: OpenTurn[],
-) => connectTestRuntime(service.address, `token-${user}`, originRuntimeId, running);
+) => connectSimulatedAgentRuntime(service.address, `token-${user}`, originRuntimeId, running);
 
 export const connectTestRealtimeClient = (service: ServiceFixture, user: string) =>
   connectRealtimeClient(service.address, () =>

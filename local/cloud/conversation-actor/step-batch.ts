@@ -59,17 +59,17 @@ function computeJob(job: StepJob, outcome: BatchOutcome, time: number): Computed
  * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, throws an
  * error and stores nothing.
  */
-export function runAndStoreBatch(
+export function runConversationStepsInOneTransaction(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
-  readStateBefore: (conversationId: string) => StateBeforeBatch,
-  batch: StepJob[],
+  readConversationState: (conversationId: string) => StateBeforeBatch,
+  stepJobs: StepJob[],
 ): StoredBatch {
   const outcomes = new Map<string, BatchOutcome>();
   const answers: StoredBatch['answers'] = [];
 
   function createOutcome(conversationId: string): BatchOutcome {
-    const { state, place } = readStateBefore(conversationId);
+    const { state, place } = readConversationState(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
@@ -103,7 +103,7 @@ export function runAndStoreBatch(
 
   try {
     database.exec('BEGIN IMMEDIATE');
-    for (const job of batch) runJob(job);
+    for (const job of stepJobs) runJob(job);
     database.exec('COMMIT');
   } catch (error) {
     if (database.inTransaction) database.exec('ROLLBACK');

@@ -1,4 +1,4 @@
-import type { ConversationDirectory } from '../conversation-actor';
+import type { ConversationRecordAccess } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRecordBuilder } from './conversation-records';
@@ -8,11 +8,11 @@ import type { ConversationRow, ConversationStore } from './conversation-store';
  * Creates the directory in which the conversation actors look up information about conversations, such as the computer
  * and the checkout in which each one runs.
  */
-export function createConversationDirectory(
+export function createAccessToConversationRecords(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecordBuilder,
-): Omit<ConversationDirectory, 'bringBack'> {
+): Omit<ConversationRecordAccess, 'bringBack'> {
   /**
    * Returns the conversation that determines on which computer and in which checkout an agent works. For a subagent,
    * this is the parent conversation.

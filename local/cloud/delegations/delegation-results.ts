@@ -1,4 +1,4 @@
-import { type ConversationActors, getRequestTurnId } from '../conversation-actor';
+import { type ConversationActors, getIdOfFirstAnswerToPrompt } from '../conversation-actor';
 import type { CloudContext } from '../service-module';
 import {
   type Delegation,
@@ -41,7 +41,7 @@ export function createSubagentResultSender(
       created_at: new Date(context.now()).toISOString(),
       metadata: {
         actor_origin: 'delegation_completion',
-        ...(turn && { request_turn_id: getRequestTurnId(turn) }),
+        ...(turn && { request_turn_id: getIdOfFirstAnswerToPrompt(turn) }),
         delegation: { title, failed: state !== 'processed' },
         ...(model_selection && { model_selection: JSON.parse(model_selection) }),
       },

@@ -30,7 +30,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** The SQL equivalent of `getRequestTurnId`. */
+/** The SQL equivalent of `getIdOfFirstAnswerToPrompt`. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;

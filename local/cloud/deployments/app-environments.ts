@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
@@ -14,7 +14,7 @@ import {
 } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { createDevelopmentAddressReplacer } from './live-address-replacer';
+import { createLocalhostUrlReplacer } from './live-address-replacer';
 import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;
@@ -83,7 +83,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   async function getAddressVariables({ id, project_id }: Deployment): Promise<AppValues> {
     const files = getProjectFiles(join(versions, id));
     const address = options.addressOf(project_id);
-    const { build } = recordOrEmpty((await readPackageManifest(files))?.scripts);
+    const { build } = getRecordOrEmptyObject((await readPackageManifest(files))?.scripts);
     if (/\bhugo\b/.test(String(build))) return { HUGO_BASEURL: address };
     if (await usesPackage(files, '@sveltejs/adapter-node')) return { ORIGIN: address };
     if (!(await usesPackage(files, '@angular/ssr'))) return {};
@@ -95,7 +95,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
       readDeclaredVariables(version),
-      createDevelopmentAddressReplacer(version, options.addressOf(run.project_id)),
+      createLocalhostUrlReplacer(version, options.addressOf(run.project_id)),
     ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],

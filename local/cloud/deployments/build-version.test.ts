@@ -5,14 +5,14 @@ import { expect, it } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
 import { buildAppVersion } from './build-version';
 import { RunLog } from './run-log';
-import { createVersionCommandStarter } from './version-commands';
+import { createCommandRunnerForPublishedApps } from './version-commands';
 
 async function build(script: string, log: RunLog, limitMs?: number): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'build-'));
   try {
     await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build: script } }));
     const { signal } = new AbortController();
-    const startCommand = createVersionCommandStarter();
+    const startCommand = createCommandRunnerForPublishedApps();
     await buildAppVersion({ folder, variables: {}, startCommand, log, signal, limitMs });
   } finally {
     await rm(folder, { recursive: true, force: true });

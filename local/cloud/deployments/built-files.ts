@@ -112,13 +112,13 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
  * Adds files that an app has created at its first start to the record of built files. Leaves out files that may contain
  * visitors' data: only built code and files that are the same in the former version are added.
  */
-export async function recordFilesCreatedAtFirstStart(
-  versionFolder: string,
-  previousVersionFolder: string | null,
+export async function addFilesFromFirstAppStartToBuildRecord(
+  appVersionFolder: string,
+  previousAppVersionFolder: string | null,
 ): Promise<void> {
   const [recordedFiles, currentFiles] = await Promise.all([
-    readOrFindBuiltFiles(versionFolder),
-    findBuiltFiles(versionFolder),
+    readOrFindBuiltFiles(appVersionFolder),
+    findBuiltFiles(appVersionFolder),
   ]);
   for (const [path, file] of currentFiles) {
     const recordedFile = recordedFiles.get(path);
@@ -128,13 +128,13 @@ export async function recordFilesCreatedAtFirstStart(
     const isBuiltCode = BUILT_CODE.test(path);
     const isSameAsBefore =
       !isBuiltCode &&
-      previousVersionFolder !== null &&
-      (await hasSameContent(versionFolder, previousVersionFolder, path, file.size));
+      previousAppVersionFolder !== null &&
+      (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
-  await writeRecord(versionFolder, recordedFiles);
+  await writeRecord(appVersionFolder, recordedFiles);
 }
 
 /** Returns whether a file still has the content that was recorded for it. */
@@ -155,16 +155,16 @@ export async function isUnchangedSinceRecorded(
  * Creates the missing record for a version that an older Vostrel has published. Files that were written after the
  * version went live count as changed by the app.
  */
-export async function createMissingBuildRecord(
-  versionFolder: string,
-  liveSince: number,
+export async function recordBuiltFilesOfPublishedVersion(
+  appVersionFolder: string,
+  publishedAtMs: number,
 ): Promise<void> {
-  const built = await findBuiltFiles(versionFolder);
+  const built = await findBuiltFiles(appVersionFolder);
   for (const [path, file] of built) {
-    const { ctimeMs } = await lstat(join(versionFolder, path));
-    if (ctimeMs > liveSince) built.set(path, { ...file, modified: CHANGED_BY_APP });
+    const { ctimeMs } = await lstat(join(appVersionFolder, path));
+    if (ctimeMs > publishedAtMs) built.set(path, { ...file, modified: CHANGED_BY_APP });
   }
-  await writeRecord(versionFolder, built);
+  await writeRecord(appVersionFolder, built);
 }
 
 /** Reads the recorded files. Returns null for a version that was published before Vostrel recorded them. */

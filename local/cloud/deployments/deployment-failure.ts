@@ -3,9 +3,9 @@ import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { EMPTY_PAGE } from './first-page-check';
-import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
+import { adviseOnMissingBuild, getAdviceAboutUnpublishedFile } from './missing-file';
 import { adviseOnMissingVariables } from './missing-values';
-import { adviseOnNewerNode } from './newer-node-advice';
+import { getAdviceToInstallNewerNode } from './newer-node-advice';
 
 export const DISK_FULL = 'The disk is full. Free up some space, then publish again.';
 
@@ -33,9 +33,9 @@ function findMissingProgram(message: string, log: string): string | null {
 
 /** Advises the user to install a newer Node.js, unless the live version has the same requirement and works anyway. */
 async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promise<string | null> {
-  const advice = await adviseOnNewerNode(folder, log);
+  const advice = await getAdviceToInstallNewerNode(folder, log);
   if (!advice || !live) return advice;
-  const adviceForLiveVersion = await adviseOnNewerNode(live.folder, live.log);
+  const adviceForLiveVersion = await getAdviceToInstallNewerNode(live.folder, live.log);
   return advice === adviceForLiveVersion ? null : advice;
 }
 
@@ -69,7 +69,7 @@ async function findAdvice(
   return (
     (await adviseOnMissingBuild(folder, endOfLog)) ??
     (await adviseOnNodeVersion(failed)) ??
-    (await adviseOnMissingFile(folder, endOfLog)) ??
+    (await getAdviceAboutUnpublishedFile(folder, endOfLog)) ??
     (await adviseOnMissingVariables(folder, endOfLog, given))
   );
 }

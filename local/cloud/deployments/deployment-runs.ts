@@ -7,18 +7,18 @@ import type { AppOutputStore } from './app-output';
 import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildAppVersion } from './build-version';
 import {
+  addFilesFromFirstAppStartToBuildRecord,
   findBuiltFiles,
   getBuiltProjectFiles,
   recordBuiltFiles,
-  recordFilesCreatedAtFirstStart,
 } from './built-files';
 import type { createRepositoryFinder } from './commit-source';
 import { adviseOnDevelopmentAddress } from './default-address';
 import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
-import { prepareFirstPageCheck } from './first-page-check';
-import { adviseOnLostSessions } from './lost-session-advice';
+import { startBrowserToCheckFirstPage } from './first-page-check';
+import { getAdviceAboutHttpsOnlySessionCookies } from './lost-session-advice';
 import { replacePublishedVersion } from './replace-version';
 import { RunLog } from './run-log';
 import { type Site, startAppVersion } from './site';
@@ -97,7 +97,10 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     };
     await enterStage('preparing');
     const host = options.getAppHost(run.project_id);
-    await using firstPage = await prepareFirstPageCheck(host, folders.of(`${run.id}.browser`));
+    await using firstPage = await startBrowserToCheckFirstPage(
+      host,
+      folders.of(`${run.id}.browser`),
+    );
     const { repository, folders: ownFolders } = await options.findSource(run);
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
@@ -125,11 +128,11 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
     async function checkVersion(site: Site, limit: AbortSignal): Promise<void> {
       await enterStage('verifying');
-      await recordFilesCreatedAtFirstStart(version, former && folders.of(former.id));
+      await addFilesFromFirstAppStartToBuildRecord(version, former && folders.of(former.id));
       const files = getProjectFiles(version);
       const remarks = [
         await firstPage.check(site, files, limit),
-        await adviseOnLostSessions(version),
+        await getAdviceAboutHttpsOnlySessionCookies(version),
         await adviseOnDevelopmentAddress(version, started.variables, `http://${host}`),
         await adviseOnUnpublishedServer(site, files, await getBuiltProjectFiles(version)),
       ];

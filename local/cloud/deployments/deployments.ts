@@ -24,9 +24,9 @@ import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
 import { startAppVersion } from './site';
 import { createAppSubdomain, getAppSubdomain } from './site-label';
-import { createVersionCommandStarter } from './version-commands';
-import { createVersionFolderManager } from './version-folders';
-import { createWindowLoadDetector } from './window-requests';
+import { createCommandRunnerForPublishedApps } from './version-commands';
+import { createFolderManagerForPublishedApps } from './version-folders';
+import { createDetectorForLoadedApplicationWindow } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;
@@ -51,10 +51,14 @@ const publishBody = z.object({
 export function createDeploymentModule(services: DeploymentServices) {
   const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
-  const startCommand = createVersionCommandStarter();
+  const startCommand = createCommandRunnerForPublishedApps();
   const versions = join(dataFolder, 'deployments');
   const savedFiles = join(dataFolder, 'saved-files');
-  const folders = createVersionFolderManager({ store, versions, savedFiles });
+  const folders = createFolderManagerForPublishedApps({
+    store,
+    versions,
+    savedFilesFolder: savedFiles,
+  });
   const environmentStore = createEnvironmentStore(context.database);
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
@@ -68,7 +72,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
-  const requests = createWindowLoadDetector();
+  const requests = createDetectorForLoadedApplicationWindow();
   const output = createAppOutputStore(folders.of);
   const sites = createAppRunner({
     store,

@@ -7,7 +7,7 @@ import {
   returnOnGitError,
   runCommand,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
 import { getCloudServiceGitPath } from '../git-host/host-git';
@@ -71,7 +71,7 @@ async function copyLargeFiles(version: string, checkouts: readonly string[]): Pr
 }
 
 async function listSubmodules(checkout: string): Promise<{ path: string; commit: string }[]> {
-  const entries = await runGitListCommand(['ls-tree', '-r', '-z', 'HEAD'], checkout);
+  const entries = await runGitAndSplitOutputAtNul(['ls-tree', '-r', '-z', 'HEAD'], checkout);
   return entries.flatMap((entry) => {
     const { path, commit } = SUBMODULE.exec(entry)?.groups ?? {};
     return path && commit ? [{ path, commit }] : [];

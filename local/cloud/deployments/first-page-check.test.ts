@@ -10,12 +10,15 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'v
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { startTestPublishingService } from './deployment-fixture';
-import { prepareFirstPageCheck } from './first-page-check';
+import { startBrowserToCheckFirstPage } from './first-page-check';
 
 type Files = Record<string, string>;
 
 const prepare = async () =>
-  prepareFirstPageCheck('shop.localhost:21234', await mkdtemp(join(tmpdir(), 'first-page-')));
+  startBrowserToCheckFirstPage(
+    'shop.localhost:21234',
+    await mkdtemp(join(tmpdir(), 'first-page-')),
+  );
 let firstPage: Awaited<ReturnType<typeof prepare>>;
 beforeAll(async () => {
   firstPage = await prepare();

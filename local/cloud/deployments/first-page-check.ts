@@ -5,7 +5,7 @@ import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { REASON_IN_LOG } from './failed-start-detector';
-import { openTab, visitPage } from './page-visit';
+import { loadPageAndCollectProblems, openTab } from './page-visit';
 import { tryRemoveFolder } from './remove-folder';
 import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
@@ -28,8 +28,8 @@ const SWITCHES = [
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
 /** Starts the installed browser. It reaches only the new version and public libraries, and can't change any data. */
-export async function prepareFirstPageCheck(host: string, profileFolder: string) {
-  const address = new URL(`http://${host}/`);
+export async function startBrowserToCheckFirstPage(appHost: string, browserProfileFolder: string) {
+  const address = new URL(`http://${appHost}/`);
   const proxy = createServer();
   const stopAnswering = () => void proxy.removeAllListeners('request');
   // Refuses WebSockets, because a page could change data through them.
@@ -39,7 +39,11 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   const proxyHost = `${LOOPBACK_ADDRESS}:${port}`;
   const rules = `--host-resolver-rules=MAP * ${proxyHost}, ${LIBRARY_SITES}`;
   const launching = findBrowser().then((executable) =>
-    BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
+    BrowserProcess.launch({
+      executable,
+      profileFolder: browserProfileFolder,
+      arguments: [...SWITCHES, rules],
+    }),
   );
   const opening = launching.then(openTab);
   opening.catch(() => {});
@@ -49,9 +53,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
-        if (headers.host === proxyHost) headers.host = host;
+        if (headers.host === proxyHost) headers.host = appHost;
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
-        if (isRead && headers.host === host)
+        if (isRead && headers.host === appHost)
           version.answer(request, response).catch(() => response.destroy());
         else response.writeHead(403).end();
       });
@@ -71,7 +75,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
-      const visit = await attempt(async () => visitPage(await opening, address, stopAnswering));
+      const visit = await attempt(async () =>
+        loadPageAndCollectProblems(await opening, address, stopAnswering),
+      );
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {
@@ -105,7 +111,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       // Closes the browser instead of killing it, so that it removes its temporary files.
       await browser?.close();
       browser?.kill();
-      await tryRemoveFolder(profileFolder);
+      await tryRemoveFolder(browserProfileFolder);
     },
   };
 }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { readMonorepoPackages } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
@@ -21,21 +21,21 @@ const findPorts = (text: string, pattern: RegExp) =>
  * Returns a function that replaces addresses of the app's development server with its live address. Addresses of other
  * programs on this computer stay unchanged.
  */
-export async function createDevelopmentAddressReplacer(folder: string, liveAddress: string) {
-  const files = getProjectFiles(folder);
+export async function createLocalhostUrlReplacer(projectFolder: string, publishedUrl: string) {
+  const files = getProjectFiles(projectFolder);
   const packages = await readMonorepoPackages(files);
   const manifests = [await readPackageManifest(files), ...packages.map((part) => part.manifest)];
   const scripts = manifests
-    .flatMap((manifest) => Object.values(recordOrEmpty(manifest?.scripts)))
+    .flatMap((manifest) => Object.values(getRecordOrEmptyObject(manifest?.scripts)))
     .filter(hasText);
-  const envExample = await readFile(join(folder, '.env.example'), 'utf8').catch(() => '');
+  const envExample = await readFile(join(projectFolder, '.env.example'), 'utf8').catch(() => '');
   const developmentPorts = new Set([
     ...DEFAULT_PORTS,
     ...scripts.flatMap((script) => findPorts(script, IN_SCRIPT)),
     ...findPorts(envExample, IN_EXAMPLE),
   ]);
 
-  const { host } = new URL(liveAddress);
+  const { host } = new URL(publishedUrl);
   return (value: string): string =>
     value.replace(LOCAL_ADDRESS, (address, scheme: string, port: string) =>
       developmentPorts.has(port) ? `${scheme}://${host}` : address,

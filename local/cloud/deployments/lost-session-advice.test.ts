@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { adviseOnLostSessions } from './lost-session-advice';
+import { getAdviceAboutHttpsOnlySessionCookies } from './lost-session-advice';
 
 it.each([
   ['cookie: { secure: true }', true],
@@ -20,6 +20,8 @@ it.each([
     writeFileSync(join(folder, 'mail.js'), 'const settings = { secure: true };');
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     execFileSync('git', ['add', '.'], { cwd: folder });
-    expect((await adviseOnLostSessions(folder))?.includes('app.js') ?? false).toBe(isLost);
+    expect((await getAdviceAboutHttpsOnlySessionCookies(folder))?.includes('app.js') ?? false).toBe(
+      isLost,
+    );
   },
 );

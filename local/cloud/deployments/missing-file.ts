@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { relative, resolve, sep } from 'node:path';
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { readFileStatus } from '../../../base/node/file-status';
@@ -33,7 +33,7 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
   }
   const manifest = await readPackageManifest(getProjectFiles(folder));
   const usesTypeScript = getDependencyNames(manifest).includes('typescript');
-  const hasBuildScript = hasText(recordOrEmpty(manifest?.scripts).build);
+  const hasBuildScript = hasText(getRecordOrEmptyObject(manifest?.scripts).build);
   if (!usesTypeScript || hasBuildScript) return null;
   return `“${path}” must be built first. Add "build": "tsc" to the scripts in package.json.`;
 }
@@ -50,16 +50,19 @@ async function findMissingPart(root: string, path: string): Promise<string | nul
 }
 
 /** Advises the user if an app ended because it needs a file or folder that wasn't published. */
-export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
-  const environmentFile = ENVIRONMENT_FILE_NOT_FOUND.exec(log)?.[1];
+export async function getAdviceAboutUnpublishedFile(
+  appFolder: string,
+  appLog: string,
+): Promise<string | null> {
+  const environmentFile = ENVIRONMENT_FILE_NOT_FOUND.exec(appLog)?.[1];
   if (environmentFile) {
     return `The file ${environmentFile} is not published. Remove it from the "start" script, and add its variables without their values to .env.example. Vostrel then asks for the values when you publish again.`;
   }
 
-  const lastError = [...log.matchAll(FILE_NOT_FOUND)].at(-1);
+  const lastError = [...appLog.matchAll(FILE_NOT_FOUND)].at(-1);
   const pathInError = lastError?.[1];
   if (!pathInError) return null;
-  const root = await realpath(folder);
+  const root = await realpath(appFolder);
   const fullPath = resolve(root, pathInError);
   if (!isPathInsideRoot(root, fullPath)) return null;
   const path = relative(root, fullPath);

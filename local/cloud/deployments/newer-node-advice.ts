@@ -1,4 +1,4 @@
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { runCommand } from '../../../base/node/git';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
@@ -29,13 +29,19 @@ function findRangesInLog(log: string): string[] {
 }
 
 /** Advises the user to install a newer Node.js if the failed version of the app requires one. */
-export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
+export async function getAdviceToInstallNewerNode(
+  appFolder: string,
+  appLog: string,
+): Promise<string | null> {
   const { default: semver } = await import('semver');
-  const { stdout } = await runCommand('node', ['--version'], folder);
+  const { stdout } = await runCommand('node', ['--version'], appFolder);
   const installed = semver.clean(stdout);
   if (!installed) return null;
-  const manifest = await readPackageManifest(getProjectFiles(folder));
-  const requiredRanges = [recordOrEmpty(manifest?.engines).node, ...findRangesInLog(log)];
+  const manifest = await readPackageManifest(getProjectFiles(appFolder));
+  const requiredRanges = [
+    getRecordOrEmptyObject(manifest?.engines).node,
+    ...findRangesInLog(appLog),
+  ];
 
   const oldestVersions = requiredRanges.flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { requestLikeBrowser } from './deployment-fixture';
 import { startAppVersion } from './site';
-import { createVersionCommandStarter } from './version-commands';
+import { createCommandRunnerForPublishedApps } from './version-commands';
 
 const SECRET = 'sesame';
 const API = `import express from 'express';
@@ -54,7 +54,7 @@ async function openSite(files: Record<string, string>) {
     writeFileSync(join(folder, path), text);
   }
   const { signal } = new AbortController();
-  const startCommand = createVersionCommandStarter();
+  const startCommand = createCommandRunnerForPublishedApps();
   const site = await startAppVersion({
     folder,
     variables: {},

@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
-import { isSensitiveEvenIfCommitted } from '../../../base/common/sensitive-project-path';
+import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
@@ -39,9 +39,9 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
-export function isPrivateName(name: string): boolean {
-  const path = name.replace(APPENDED, '');
-  return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
+export function isNameOfSecretOrServerFile(fileName: string): boolean {
+  const path = fileName.replace(APPENDED, '');
+  return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || couldCommittedFileContainSecrets(path);
 }
 
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
@@ -63,18 +63,22 @@ const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
 /** Decides which files of a folder visitors may not read: secrets, and the code and data of servers. */
-export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'], script = '') {
-  const started = script.split(/[\s;&|'"]+/).map(normalize);
+export function createCheckForFilesHiddenFromVisitors(
+  appFolder: string,
+  isBuiltFile: ProjectFiles['has'],
+  startScript = '',
+) {
+  const started = startScript.split(/[\s;&|'"]+/).map(normalize);
 
   async function read(path: string): Promise<string> {
-    const file = join(root, path);
+    const file = join(appFolder, path);
     const { size } = await stat(file).catch(() => ({ size: 0 }));
     if (size > LONGEST_SOURCE && !PAGE.test(path)) return '';
     return readFile(file, 'utf8').catch(() => '');
   }
 
   const serverParts = (async () => {
-    const files = new Set(await listFiles(root));
+    const files = new Set(await listFiles(appFolder));
     const servers = new Set<string>();
     const loaded = new Set<string>();
     const dataNames = new Set<string>();
@@ -115,7 +119,7 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
           const file = (imported.includes(written) && findModule(files, target)) || target;
           if (mentioned.has(file)) continue;
           mentioned.add(file);
-          const isServerCode = servers.has(file) && !(await isBuilt(file));
+          const isServerCode = servers.has(file) && !(await isBuiltFile(file));
           if (!isServerCode && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
         }
       }
@@ -128,11 +132,11 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
 
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))
+    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || couldCommittedFileContainSecrets(path))
       return true;
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
-    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuilt(path));
+    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuiltFile(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
     if (!isUsed && (isForBrowsers || !dataNames.has(normalizeFileName(path)))) return false;
@@ -141,7 +145,7 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
     return !mentioned.has(path) && !mentioned.has(fullPath);
   }
 
-  return { root, isPrivate, serverParts };
+  return { root: appFolder, isPrivate, serverParts };
 }
 
-export type PrivateFileCheck = ReturnType<typeof createPrivateFileCheck>;
+export type PrivateFileCheck = ReturnType<typeof createCheckForFilesHiddenFromVisitors>;

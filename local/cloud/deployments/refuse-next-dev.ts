@@ -4,8 +4,12 @@ import { createPreviewProcessManager } from '../../../base/node/system/create-op
 
 const system = createPreviewProcessManager();
 
-export async function assertNotNextDevServer(pid: number | undefined): Promise<void> {
-  const tree = pid ? getProcessTree(pid, await listProcesses().catch(() => [])) : [];
+export async function assertAppDoesNotRunNextDevServer(
+  appProcessId: number | undefined,
+): Promise<void> {
+  const tree = appProcessId
+    ? getProcessTree(appProcessId, await listProcesses().catch(() => []))
+    : [];
   const programs = await Promise.all(tree.map((one) => system.previewProcess(one.pid)));
   if (!programs.some((program) => /\bnext dev\b/.test(program?.command ?? ''))) return;
   throw new Error(

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Site, startAppVersion } from './site';
-import { createVersionCommandStarter } from './version-commands';
+import { createCommandRunnerForPublishedApps } from './version-commands';
 
 /** A server that sends any file in its folder to visitors, as with `express.static(__dirname)`. */
 const SERVER = `const { createServer } = require('node:http');
@@ -68,7 +68,7 @@ describe('an app whose server sends any file in its folder', () => {
     }
     mkdirSync(join(folder, 'app/data'));
     const { signal } = new AbortController();
-    const startCommand = createVersionCommandStarter();
+    const startCommand = createCommandRunnerForPublishedApps();
     site = await startAppVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
     door = createServer((asked, response) => void site.answer(asked, response));
     await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));

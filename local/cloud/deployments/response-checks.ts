@@ -5,7 +5,12 @@ import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
-import { HIDDEN_PATH, isPrivateName, listFiles, normalizeFileName } from './private-files';
+import {
+  HIDDEN_PATH,
+  isNameOfSecretOrServerFile,
+  listFiles,
+  normalizeFileName,
+} from './private-files';
 
 /** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -51,14 +56,18 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
 }
 
 /** Returns a function that checks whether a response contains a private file, or null if none is needed. */
-export async function findResponseCheck(url: string, privateFiles: PrivateFileCheck) {
+export async function createCheckForLeakedPrivateFiles(
+  requestUrl: string,
+  privateFiles: PrivateFileCheck,
+) {
   // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
   const requestedAt = Date.now() - 20;
-  const address = decode(url);
+  const address = decode(requestUrl);
   const { files, names } = await privateFiles.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
-  if (!parts.some(isPrivateName) && !names.some((name) => address.includes(name))) return null;
-  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+  if (!parts.some(isNameOfSecretOrServerFile) && !names.some((name) => address.includes(name)))
+    return null;
+  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(requestUrl) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(privateFiles.isPrivate));
   if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNotFoundError } from '../../../base/node/file-status';
-import { returnOnGitError, runGitListCommand } from '../../../base/node/git';
+import { returnOnGitError, runGitAndSplitOutputAtNul } from '../../../base/node/git';
 import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
@@ -54,7 +54,7 @@ async function listFiles(versionFolder: string): Promise<string[]> {
 async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   const env = createGitHostEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    runGitListCommand([...args, '-z'], versionFolder, {
+    runGitAndSplitOutputAtNul([...args, '-z'], versionFolder, {
       gitPath: getCloudServiceGitPath(),
       env,
     }).catch(returnOnGitError([]));

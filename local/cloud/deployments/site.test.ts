@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startAppVersion } from './site';
-import { createVersionCommandStarter } from './version-commands';
+import { createCommandRunnerForPublishedApps } from './version-commands';
 
 const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
 
@@ -28,7 +28,7 @@ it.each([
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
   writeFileSync(join(folder, 'server.js'), server);
   const { signal } = new AbortController();
-  const startCommand = createVersionCommandStarter();
+  const startCommand = createCommandRunnerForPublishedApps();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
@@ -42,7 +42,7 @@ it('an app that accepts no connections fails to start only if it is idle, not wh
       writeFileSync(join(folder, name), text);
     }
     const { signal } = new AbortController();
-    const startCommand = createVersionCommandStarter();
+    const startCommand = createCommandRunnerForPublishedApps();
     const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
     return startAppVersion({ ...started, lostAfterMs: 2000 });
   };
@@ -63,7 +63,7 @@ it('startAppVersion waits until the app listens on the port that was assigned to
   const late = `${listen('0')}; setTimeout(() => ${listen('process.env.PORT')}, 3000)`;
   writeFileSync(join(folder, 'server.js'), late);
   const { signal } = new AbortController();
-  const startCommand = createVersionCommandStarter();
+  const startCommand = createCommandRunnerForPublishedApps();
   const site = await startAppVersion({
     folder,
     variables: {},
@@ -84,7 +84,7 @@ it('an app is refused if its start script runs the development server of Next.js
   );
   writeFileSync(join(folder, 'next'), listen('process.env.PORT'));
   const { signal } = new AbortController();
-  const startCommand = createVersionCommandStarter();
+  const startCommand = createCommandRunnerForPublishedApps();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startAppVersion(started)).rejects.toThrow('Change it to “next start”.');
 });
@@ -106,7 +106,7 @@ it.each([
   const site = await startAppVersion({
     folder,
     variables: {},
-    startCommand: createVersionCommandStarter(),
+    startCommand: createCommandRunnerForPublishedApps(),
     signal: new AbortController().signal,
     onOutput: (text) => {
       output += text;

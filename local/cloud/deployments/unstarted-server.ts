@@ -1,7 +1,7 @@
-import { recordOrEmpty } from '../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
 import { findAppToPublish } from '../../../base/node/project/find-app';
-import { findServerOrFunction } from '../../../base/node/project/find-server';
+import { findServerOrServerlessFunction } from '../../../base/node/project/find-server';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
@@ -18,7 +18,9 @@ async function adviseOnJsonServer(
   files: ProjectFiles,
   built: ProjectFiles,
 ): Promise<string | null> {
-  const scripts = Object.values(recordOrEmpty((await readPackageManifest(files))?.scripts));
+  const scripts = Object.values(
+    getRecordOrEmptyObject((await readPackageManifest(files))?.scripts),
+  );
   const [command] = JSON_SERVER.exec(scripts.filter(hasText).join(' ; ')) ?? [];
   const app = command ? await findAppToPublish(files, built) : null;
   if (!command || !app || !('pages' in app)) return null;
@@ -33,7 +35,7 @@ export async function adviseOnUnpublishedServer(
   builtFiles: ProjectFiles,
 ): Promise<string | null> {
   if (!isStatic) return null;
-  const server = await findServerOrFunction(files, builtFiles.has);
+  const server = await findServerOrServerlessFunction(files, builtFiles.has);
   const advice = server
     ? await explainServerSetup(files, server, true)
     : await adviseOnJsonServer(files, builtFiles);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { startCommandGroup } from '../../../base/node/command-group';
+import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { createVersionEnvironment } from './version-environment';
 
@@ -18,16 +18,16 @@ const ID_VARIABLE = 'VOSTREL_VERSION';
  * Returns a function that runs commands of published versions. All these commands end with this process, even if it
  * crashes.
  */
-export function createVersionCommandStarter() {
+export function createCommandRunnerForPublishedApps() {
   const owner = randomUUID();
   const guard = new CommandGuard(`${ID_VARIABLE}=${owner}/`);
 
   return function start({ script, folder, env, onOutput }: VersionCommand) {
     const id = `${owner}/${randomUUID()}`;
-    const { child, ended, end } = startCommandGroup(script, {
+    const { child, ended, end } = startScriptWithProcessCleanup(script, {
       shell: '/bin/sh',
       folder,
-      commandGuard: guard,
+      crashGuard: guard,
       mark: `${ID_VARIABLE}=${id}`,
       env: { ...createVersionEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
@@ -39,4 +39,4 @@ export function createVersionCommandStarter() {
   };
 }
 
-export type StartCommand = ReturnType<typeof createVersionCommandStarter>;
+export type StartCommand = ReturnType<typeof createCommandRunnerForPublishedApps>;

@@ -1,4 +1,4 @@
-import { getNodeOptionsWithAccessGuard } from '../../../base/node/visitor-guard';
+import { getNodeOptionsThatRestrictServerToCurrentUser } from '../../../base/node/visitor-guard';
 
 /**
  * Matches the variables that published apps inherit from Vostrel's environment. Other variables may contain secrets.
@@ -15,7 +15,7 @@ export const createVersionEnvironment = (
   // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
   ...versionVariables,
-  NODE_OPTIONS: getNodeOptionsWithAccessGuard(
+  NODE_OPTIONS: getNodeOptionsThatRestrictServerToCurrentUser(
     // Makes Node.js resolve “localhost” to the IPv4 address, where Vostrel expects the app.
     '--dns-result-order=ipv4first',
     versionVariables.NODE_OPTIONS,

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pathExists } from '../../../base/node/path-exists';
-import { createMissingBuildRecord, readBuildRecord } from './built-files';
+import { readBuildRecord, recordBuiltFilesOfPublishedVersion } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFoldersOfDeletedProjects, tryRemoveFolder } from './remove-folder';
 import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
@@ -14,17 +14,21 @@ interface VersionFolderOptions {
    * The path of the folder for files that apps have stored in their code folders. These files are kept when a version
    * is deleted.
    */
-  savedFiles: string;
+  savedFilesFolder: string;
 }
 
 const DATE_LENGTH = '2000-01-01'.length;
 
 /** Manages the folders of published versions. When a version is deleted, the files that its app has stored are kept. */
-export function createVersionFolderManager({ store, versions, savedFiles }: VersionFolderOptions) {
-  const folderOf = (id: string) => join(versions, id);
+export function createFolderManagerForPublishedApps({
+  store,
+  versions: versionsFolder,
+  savedFilesFolder,
+}: VersionFolderOptions) {
+  const folderOf = (id: string) => join(versionsFolder, id);
   /** The name begins with the date, so that users can find the newest folder. */
   const getSavedFilesFolder = ({ id, project_id, created_at }: Deployment) =>
-    join(savedFiles, project_id, `${created_at.slice(0, DATE_LENGTH)}-${id}`);
+    join(savedFilesFolder, project_id, `${created_at.slice(0, DATE_LENGTH)}-${id}`);
   const idIn = (name: string) => name.slice(DATE_LENGTH + 1);
 
   /**
@@ -73,12 +77,12 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
     async ensureBuildRecord({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);
       if (await readBuildRecord(folder)) return;
-      await createMissingBuildRecord(folder, Date.parse(updated_at)).catch((error) =>
+      await recordBuiltFilesOfPublishedVersion(folder, Date.parse(updated_at)).catch((error) =>
         console.error('[deployments] the files of a version could not be noted', error),
       );
     },
 
-    all: (): Promise<string[]> => readdir(versions).catch(() => []),
+    all: (): Promise<string[]> => readdir(versionsFolder).catch(() => []),
 
     /**
      * Returns the files and folders that an app has stored in its code folder. The next version begins without them.
@@ -88,14 +92,14 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
 
     /** Returns the folders with files that former versions of a project have stored, by the ID of the version. */
     async savedBefore(projectId: string): Promise<Map<string, string>> {
-      const places = await readdir(join(savedFiles, projectId)).catch(() => []);
-      return new Map(places.map((name) => [idIn(name), join(savedFiles, projectId, name)]));
+      const places = await readdir(join(savedFilesFolder, projectId)).catch(() => []);
+      return new Map(places.map((name) => [idIn(name), join(savedFilesFolder, projectId, name)]));
     },
 
     /** Deletes the stored files of deleted projects. */
     tidy: (isKnown: (projectId: string) => boolean) =>
-      removeFoldersOfDeletedProjects(savedFiles, isKnown),
+      removeFoldersOfDeletedProjects(savedFilesFolder, isKnown),
   };
 }
 
-export type VersionFolderManager = ReturnType<typeof createVersionFolderManager>;
+export type VersionFolderManager = ReturnType<typeof createFolderManagerForPublishedApps>;

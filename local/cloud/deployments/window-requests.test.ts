@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, it, vi } from 'vitest';
-import { createWindowLoadDetector } from './window-requests';
+import { createDetectorForLoadedApplicationWindow } from './window-requests';
 
 afterEach(() => vi.useRealTimers());
 
@@ -16,7 +16,7 @@ it('requests of Node.js programs don’t make the window count as loaded', async
   server.close();
 
   vi.useFakeTimers({ toFake: ['performance'] });
-  const detector = createWindowLoadDetector();
+  const detector = createDetectorForLoadedApplicationWindow();
   for (const request of requests) detector.recordRequest(request);
   vi.advanceTimersByTime(10_000);
   let isLoaded = false;

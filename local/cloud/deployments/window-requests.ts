@@ -9,7 +9,7 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Finds out when the application's window has been loaded, by watching its requests. */
-export function createWindowLoadDetector() {
+export function createDetectorForLoadedApplicationWindow() {
   const startedAt = performance.now();
   let lastRequestAt: number | null = null;
   return {

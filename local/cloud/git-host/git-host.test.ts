@@ -6,7 +6,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { generate } from 'selfsigned';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { connectTestRuntime } from '../test-clients';
+import { connectSimulatedAgentRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
 import {
   addTestProjectMember,
@@ -221,8 +221,8 @@ describe('Vostrel Git', () => {
     const refusal = (code: string) => ({ detail: { code } });
     expect(await ask(owner, 'prepare')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
     const runtimes = [
-      await connectTestRuntime(service.address, owner.token, 'runtime', [], digest),
-      await connectTestRuntime(service.address, guest.token, 'runtime', [], digest),
+      await connectSimulatedAgentRuntime(service.address, owner.token, 'runtime', [], digest),
+      await connectSimulatedAgentRuntime(service.address, guest.token, 'runtime', [], digest),
     ];
     expect(await ask(owner, 'prepare', 'other')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
     expect(await ask(guest, 'credential')).toMatchObject(refusal('ACCESS_DENIED'));

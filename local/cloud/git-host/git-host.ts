@@ -9,14 +9,11 @@ import { createGitServer } from './git-listener';
 import { createGitRequestHandler } from './git-requests';
 import { createGitTokenIssuer } from './git-tokens';
 import { createRepositoryOpener, type HostedProjectServices } from './hosted-projects';
-import {
-  createPullRequestRequestHandler,
-  type PullRequestServices,
-} from './pull-requests/pull-requests';
+import { createPullRequestApi, type PullRequestServices } from './pull-requests/pull-requests';
 import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
   commandSessionBody,
-  createRepositorySessionIssuer,
+  createIssuerOfTemporaryRepositoryAccess,
   type RepositorySessionServices,
   sessionBody,
 } from './repository-session';
@@ -54,10 +51,15 @@ export function createGitHostModule({
       true,
     );
   }
-  const pullRequests = createPullRequestRequestHandler({ ...services, repositories, address });
+  const pullRequests = createPullRequestApi({ ...services, repositories, address });
   const requests = createGitRequestHandler({ context, tokens, repositories, pullRequests });
   const listener = createGitServer({ requests, repositories, dataFolder, now: context.now });
-  const sessions = createRepositorySessionIssuer({ ...services, repositories, tokens, address });
+  const sessions = createIssuerOfTemporaryRepositoryAccess({
+    ...services,
+    repositories,
+    tokens,
+    address,
+  });
 
   return {
     name: 'git-host',

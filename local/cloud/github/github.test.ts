@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
-import { connectTestRuntime } from '../test-clients';
+import { connectSimulatedAgentRuntime } from '../test-clients';
 import {
   createTestCheckout,
   startTestService,
@@ -23,7 +23,7 @@ beforeAll(async () => {
   service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
   ann = await service.signIn('host');
   const digest = createHash('sha256').update('proof').digest('hex');
-  await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
+  await connectSimulatedAgentRuntime(service.address, ann.token, 'runtime', [], digest);
   await github.createRepository('ada/shop');
 });
 afterEach(async () => {

@@ -63,7 +63,7 @@ const PREFLIGHT = { enabled: true, installed: true };
 export function createGitHubModule(
   services: GitHubServices,
   app: GitHubApp | null,
-): { area: CloudServiceModule; credentialFor: GetRepositoryCredential } {
+): { area: CloudServiceModule; getRepositoryCredential: GetRepositoryCredential } {
   const { context, projects } = services;
   const connection = app && connectApp(context, projects, app);
   return {
@@ -75,7 +75,7 @@ export function createGitHubModule(
         else routes.get('/github/connection', (c) => c.json(NOT_CONFIGURED));
       },
     },
-    async credentialFor(caller, request) {
+    async getRepositoryCredential(caller, request) {
       if (!connection) throw createGitHubConnectionRequiredError();
       return connection.credentialFor(caller, request);
     },

@@ -20,9 +20,9 @@ export type RequestDesktop = (
  * because no response can arrive any more.
  */
 export async function createDesktopRequestSender(
-  connection: NatsConnection,
+  natsConnection: NatsConnection,
   /** The subject on which the server reports connecting and disconnecting clients. */
-  noticesSubject: string,
+  clientConnectionEventsSubject: string,
 ): Promise<RequestDesktop> {
   const subjects = new Map<number, string>();
   const waitingRequests = new Set<WaitingRequest>();
@@ -41,10 +41,10 @@ export async function createDesktopRequestSender(
       if (wasReceiver && receiverIds.size === 0) failAfterLostConnection();
     }
   }
-  connection.subscribe(noticesSubject, {
+  natsConnection.subscribe(clientConnectionEventsSubject, {
     callback: (error, message) => error ?? handleNotice(message),
   });
-  await connection.flush();
+  await natsConnection.flush();
 
   return (subject, data, timeoutMs) =>
     new Promise((resolve, reject) => {
@@ -55,7 +55,7 @@ export async function createDesktopRequestSender(
           reject(new Error('The host’s computer lost its connection before it responded.')),
       };
       waitingRequests.add(request);
-      connection
+      natsConnection
         .request(subject, data, { timeout: timeoutMs })
         .then((answer) => resolve(answer.data), reject)
         .finally(() => waitingRequests.delete(request));

@@ -12,7 +12,7 @@ import {
   type ServiceFixture,
   startTestActorService,
 } from '../conversation-actor/service-fixture';
-import { createHostActionModule } from '.';
+import { createModuleThatForwardsActionsToHost } from '.';
 import { MessageServerMissing } from './message-server';
 
 let service: ServiceFixture;
@@ -23,7 +23,7 @@ async function start(findProgram?: () => Promise<string>) {
   cleanUps.push(folder.remove);
   service = await startTestActorService(folder.path, {
     createModules: (context, fixture) => [
-      createHostActionModule(context, {
+      createModuleThatForwardsActionsToHost(context, {
         actors: {
           runtimeOf: (id) => fixture().actors.runtimeOf(id),
           runtimeSession: (user, id) => fixture().actors.runtimeSession(user, id),

@@ -10,7 +10,7 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type {
   ConversationActors,
-  ConversationDirectory,
+  ConversationRecordAccess,
   RuntimeSession,
 } from '../conversation-actor';
 import { readBody } from '../request-body';
@@ -52,7 +52,7 @@ const SERVICE_FIELDS = [
 
 interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
-  directory: Pick<ConversationDirectory, 'checkout'>;
+  directory: Pick<ConversationRecordAccess, 'checkout'>;
   sources: ProjectSources;
   /** The folder for the message server's configuration. */
   folder: string;
@@ -97,7 +97,7 @@ function failure(
  * Forwards operations, such as “show the diff”, from a window to the computer that hosts the conversation. Returns the
  * response.
  */
-export function createHostActionModule(
+export function createModuleThatForwardsActionsToHost(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
   { actors, directory, sources, folder, findProgram }: HostActionServices,
 ): CloudServiceModule {

@@ -1,1 +1,1 @@
-export { createHostActionModule } from './host-actions';
+export { createModuleThatForwardsActionsToHost } from './host-actions';

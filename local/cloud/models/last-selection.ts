@@ -3,7 +3,7 @@ import { createSqlStatementFactory } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
 /** Returns the model that was last chosen in a conversation, or null if the user doesn't take part in it. */
-export function createLastModelReader({
+export function createReaderForLastSelectedAiModel({
   database,
   conversationRole,
 }: Pick<CloudContext, 'database' | 'conversationRole'>) {

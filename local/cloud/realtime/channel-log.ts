@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { wrapJsonText } from '../json-cache';
+import { createPlaceholderForJsonText } from '../json-cache';
 
 export interface StreamPosition {
   offset: number;
@@ -47,10 +47,10 @@ export class ChannelLog {
     if (position.epoch !== this.epoch || position.offset > this.offset) return null;
     const missed = this.offset - position.offset;
     if (missed > this.publications.length) return null;
-    return missed === 0 ? [] : this.publications.slice(-missed).map(wrapJsonText);
+    return missed === 0 ? [] : this.publications.slice(-missed).map(createPlaceholderForJsonText);
   }
 
   latest(): object[] {
-    return this.publications.map(wrapJsonText);
+    return this.publications.map(createPlaceholderForJsonText);
   }
 }

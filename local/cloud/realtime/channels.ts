@@ -1,4 +1,4 @@
-import { stringifyWithCache, wrapJsonText } from '../json-cache';
+import { createPlaceholderForJsonText, stringifyUsingCachedJson } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
@@ -76,9 +76,9 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
 
     publish(name: string, data: Record<string, unknown>): void {
       const log = logOf(name);
-      const publication = stringifyWithCache({ offset: log.offset + 1, data });
-      const push = stringifyWithCache({
-        push: { channel: name, pub: wrapJsonText(publication) },
+      const publication = stringifyUsingCachedJson({ offset: log.offset + 1, data });
+      const push = stringifyUsingCachedJson({
+        push: { channel: name, pub: createPlaceholderForJsonText(publication) },
       });
       log.append(publication, now());
       for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { getUnicodeForms } from '../../../base/common/search-pattern';
+import { getUnicodeVariantsForSearch } from '../../../base/common/search-pattern';
 import { createSqlStatementFactory } from '../statements';
 
 /**
@@ -43,7 +43,7 @@ const casesOf = (letter: string) =>
  * Finds messages that may contain a text, newest first. The index knows which trigrams a message contains, but not
  * their order. So the caller still has to search the messages themselves.
  */
-export function createMessageCandidateFinder(database: Database.Database) {
+export function createMessageIndexSearch(database: Database.Database) {
   const { all } = createSqlStatementFactory(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
@@ -114,7 +114,7 @@ export function createMessageCandidateFinder(database: Database.Database) {
     *pages(text: string): Generator<Message[]> {
       yield readRunningTurns();
       // Searches for all Unicode forms of the text, because the index contains texts in their original form.
-      const queries = [...getUnicodeForms(text)].map(createQuery).filter(Boolean);
+      const queries = [...getUnicodeVariantsForSearch(text)].map(createQuery).filter(Boolean);
       const combinedQuery = queries.map((query) => `(${query})`).join(' OR ');
       if (combinedQuery === '') return;
       let page = readPage(combinedQuery, Number.MAX_SAFE_INTEGER, FIRST_PAGE);

@@ -5,7 +5,7 @@ import type { ConversationRecordBuilder } from '../conversations/conversation-re
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
 import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
-import { createMessageCandidateFinder, type Message } from './candidate-messages';
+import { createMessageIndexSearch, type Message } from './candidate-messages';
 import { createMessageSearchPattern, createSnippet } from './text-match';
 
 const MOST_HITS = 50;
@@ -35,7 +35,7 @@ export function createSearchModule(
   conversations: ConversationStore,
   records: ConversationRecordBuilder,
 ): CloudServiceModule {
-  const messages = createMessageCandidateFinder(context.database);
+  const messages = createMessageIndexSearch(context.database);
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
     const canSee = ({ conversationId }: Found) =>

@@ -14,9 +14,11 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
  * stays there.
  */
 export function getTaskStatusForPullRequest(
-  state: PullRequestState,
-  stateOfLastMove: PullRequestState | null,
+  pullRequestState: PullRequestState,
+  pullRequestStateAtLastTaskMove: PullRequestState | null,
 ): TaskStatus | null {
-  const hasAlreadyMoved = state === stateOfLastMove || stateOfLastMove === 'merged';
-  return hasAlreadyMoved ? null : MOVES[state];
+  const hasAlreadyMoved =
+    pullRequestState === pullRequestStateAtLastTaskMove ||
+    pullRequestStateAtLastTaskMove === 'merged';
+  return hasAlreadyMoved ? null : MOVES[pullRequestState];
 }

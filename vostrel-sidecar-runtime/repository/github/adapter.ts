@@ -1,6 +1,9 @@
 import { isSameRepositoryName } from '../../../base/common/repository-name';
 import { createPullRequestOnce } from '../create-pull-request';
-import { assertExistingCommentHasFindings, assertIsFindingsComment } from '../findings-comment';
+import {
+  assertNewCommentHasReviewFindings,
+  assertReplacedCommentHasReviewFindings,
+} from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import {
   createUntruncatedResult,
@@ -121,7 +124,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   async writeFindings(number: number, body: string, commentId?: number): Promise<unknown> {
-    assertIsFindingsComment(body);
+    assertNewCommentHasReviewFindings(body);
     const include_comments = commentId !== undefined;
     const { data } = await this.getPullRequest({ pr_number: number, include_comments });
     if (commentId !== undefined) {
@@ -130,7 +133,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         ({ comment_id, author }) =>
           comment_id === commentId && author !== '' && isSameRepositoryName(author, providerLogin),
       );
-      assertExistingCommentHasFindings(earlier?.body);
+      assertReplacedCommentHasReviewFindings(earlier?.body);
     }
     const text = findLongestPrefix(
       body,

@@ -1,9 +1,9 @@
-import { type MergeBlock, RepositoryFailure } from '../repository-failure';
+import { type MergeRefusalReason, RepositoryFailure } from '../repository-failure';
 
 const ON_GITHUB = 'Merge this pull request on GitHub.';
 
 /** The messages that say why a pull request can't be merged, and what to do about it. */
-const SENTENCES: Partial<Record<MergeBlock, string>> = {
+const SENTENCES: Partial<Record<MergeRefusalReason, string>> = {
   closed: 'This pull request is no longer open.',
   draft: 'This pull request is a draft. Mark it as ready for review on GitHub first.',
   conflicts: 'This branch has conflicts with the base branch. Resolve them first.',
@@ -21,7 +21,7 @@ const SENTENCES: Partial<Record<MergeBlock, string>> = {
   review_required: 'GitHub requires a review of this pull request first.',
 };
 
-export const createMergeBlockedFailure = (reason: MergeBlock): RepositoryFailure =>
+export const createMergeBlockedFailure = (reason: MergeRefusalReason): RepositoryFailure =>
   new RepositoryFailure(
     'MERGE_BLOCKED',
     SENTENCES[reason] ?? `Vostrel can’t tell what GitHub requires for this merge. ${ON_GITHUB}`,

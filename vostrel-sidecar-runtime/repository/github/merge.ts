@@ -2,7 +2,7 @@ import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
-  type MergeBlock,
+  type MergeRefusalReason,
   RepositoryFailure,
   type RepositoryFailureDetail,
   unknownWrite,
@@ -34,7 +34,7 @@ interface Found {
 const MERGEABLE_STATES: readonly unknown[] = ['clean', 'has_hooks', 'unstable', 'blocked'];
 
 /** Returns the first reason that prevents a merge, or null if there is none. */
-function findMergeBlock({ raw, state, policy }: Found): MergeBlock | null {
+function findMergeBlock({ raw, state, policy }: Found): MergeRefusalReason | null {
   if (state !== 'open') return 'closed';
   if (raw.draft === true) return 'draft';
   if (raw.mergeable === false) return 'conflicts';
@@ -60,7 +60,7 @@ const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}
 function reasonOfBlock(
   { required }: Pick<CiSnapshot, 'required'>,
   policy: MergePolicyEvidence,
-): MergeBlock {
+): MergeRefusalReason {
   if (required.missing.length > 0) return 'required_checks_missing';
   if (required.state === 'failed') return 'checks_failed';
   if (required.state === 'pending') return 'checks_pending';

@@ -1,5 +1,8 @@
 import { createPullRequestOnce } from '../create-pull-request';
-import { assertExistingCommentHasFindings, assertIsFindingsComment } from '../findings-comment';
+import {
+  assertNewCommentHasReviewFindings,
+  assertReplacedCommentHasReviewFindings,
+} from '../findings-comment';
 import {
   createUntruncatedResult,
   type NormalizedComment,
@@ -88,13 +91,13 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
-    assertIsFindingsComment(body);
+    assertNewCommentHasReviewFindings(body);
     await this.readPullRequest(number);
     if (comment_id !== undefined) {
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      assertExistingCommentHasFindings(readStringOrEmpty(earlier.body));
+      assertReplacedCommentHasReviewFindings(readStringOrEmpty(earlier.body));
     }
     return writeAndConfirm({
       write: () =>

@@ -167,7 +167,9 @@ const completed = (exit_code: number, stdout: string, stderr = ''): RepositoryIn
  * Returns the help text if the command line asks for it, and null otherwise. This works even if the repository isn't
  * available.
  */
-export function getHelpResult(argv: readonly string[]): RepositoryInvocationResult | null {
+export function getRepositoryCommandHelpIfRequested(
+  argv: readonly string[],
+): RepositoryInvocationResult | null {
   const usage = usageFor(argv);
   return usage ? completed(0, usage) : null;
 }
@@ -180,7 +182,7 @@ export async function runManaged(
   adapter: ForgeRepositoryAdapter,
   { argv, stdin }: Pick<RepositoryInput, 'argv' | 'stdin'>,
 ): Promise<RepositoryInvocationResult> {
-  const help = getHelpResult(argv);
+  const help = getRepositoryCommandHelpIfRequested(argv);
   if (help) return help;
   try {
     const [first, second, ...args] = argv;

@@ -2,7 +2,7 @@ import type { FetchedPullRequest } from '../pull-request-records';
 import type { MergedPullRequest } from '../repository-adapter';
 import {
   type CiObservation,
-  type MergeBlock,
+  type MergeRefusalReason,
   RepositoryFailure,
   unknownWrite,
 } from '../repository-failure';
@@ -10,7 +10,7 @@ import { type ProviderRecord, record, sha, string } from '../response-validation
 import { writeAndConfirm } from '../write-and-confirm';
 import type { ManagedRepositorySession } from './actions';
 
-interface ManagedMerge {
+interface VostrelGitMerge {
   session: ManagedRepositorySession;
   number: number;
   expectedHead: string;
@@ -19,7 +19,7 @@ interface ManagedMerge {
   read: () => Promise<FetchedPullRequest>;
 }
 
-const blocked = (message: string, reason: MergeBlock, ci?: CiObservation) =>
+const blocked = (message: string, reason: MergeRefusalReason, ci?: CiObservation) =>
   new RepositoryFailure('MERGE_BLOCKED', message, { reason, ...(ci && { ci }) });
 
 const headChanged = (observed_head: string, refused = false) =>
@@ -86,17 +86,17 @@ export async function mergePullRequestOnVostrelGit({
   session,
   number,
   expectedHead,
-  ciCondition,
-  read,
-}: ManagedMerge): Promise<MergedPullRequest> {
-  const pullRequest = await read();
+  ciCondition: requiredCiCondition,
+  read: readPullRequest,
+}: VostrelGitMerge): Promise<MergedPullRequest> {
+  const pullRequest = await readPullRequest();
   const { state, head_sha } = pullRequest.summary;
   const ci: CiObservation = {
     availability: 'unsupported',
     reason: 'ci_not_supported',
     head_sha: expectedHead,
   };
-  if (ciCondition) {
+  if (requiredCiCondition) {
     const message = 'Managed CI cannot satisfy the user-required condition.';
     throw blocked(message, 'ci_condition_unmet', ci);
   }
@@ -108,7 +108,7 @@ export async function mergePullRequestOnVostrelGit({
   const mergedPullRequest = await writeAndConfirm({
     write: () =>
       session.call({ action: 'merge', number, method: 'squash', expected_head: expectedHead }),
-    readBack: read,
+    readBack: readPullRequest,
     isDone: ({ summary }) => summary.state === 'merged' && summary.head_sha === expectedHead,
     explainRefusal: (refusal, { summary }) =>
       summary.head_sha === expectedHead ? refusal : headChanged(summary.head_sha, true),

@@ -1,4 +1,4 @@
-import { event, request, synchronousRequest } from '../../../shared/channels/channel';
+import { createSynchronousRequestChannel, event, request } from '../../../shared/channels/channel';
 import type {
   DisplayedEnvRequest,
   EnvRequestAnswer,
@@ -321,6 +321,7 @@ export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
 } as const;
 
 /** Asks the main process whether the tool call with this token may still change the page. */
-export const BROWSER_MUTATION_AUTH_CHANNEL = synchronousRequest<[token: unknown], boolean>(
-  'browserWorkspace:authorize-mutation',
-);
+export const BROWSER_MUTATION_AUTH_CHANNEL = createSynchronousRequestChannel<
+  [token: unknown],
+  boolean
+>('browserWorkspace:authorize-mutation');

@@ -11,11 +11,11 @@ declare global {
   var __vostrelMutation: MutationAuthorizer | undefined;
 }
 
-export function setUpPageChangeAuthorization(endpoint: GuestEndpoint): void {
+export function installCheckForPermissionToEditPage(mainProcess: GuestEndpoint): void {
   globalThis.__vostrelMutation = {
     authorize(token) {
       try {
-        return endpoint.requestSynchronously(BROWSER_MUTATION_AUTH_CHANNEL.name, token) === true;
+        return mainProcess.requestSynchronously(BROWSER_MUTATION_AUTH_CHANNEL.name, token) === true;
       } catch {
         return false;
       }

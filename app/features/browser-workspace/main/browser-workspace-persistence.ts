@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isRecord, recordOrEmpty } from '../../../../base/common/is-record';
+import { getRecordOrEmptyObject, isRecord } from '../../../../base/common/is-record';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
@@ -45,14 +45,14 @@ const textOf = (value: unknown, defaultValue = ''): string =>
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textsOf = (value: unknown): Record<string, string> =>
   Object.fromEntries(
-    Object.entries(recordOrEmpty(value)).filter((entry): entry is [string, string] => {
+    Object.entries(getRecordOrEmptyObject(value)).filter((entry): entry is [string, string] => {
       return typeof entry[1] === 'string';
     }),
   );
 
 /** Restores a saved tab. Returns an empty array if the data is invalid, so that `flatMap` skips the tab. */
 function readTab(saved: unknown): BrowserTabRecord[] {
-  const tab = recordOrEmpty(saved);
+  const tab = getRecordOrEmptyObject(saved);
   const tabId = textOf(tab.tabId);
   if (!tabId) return [];
   return [
@@ -79,7 +79,7 @@ function readTab(saved: unknown): BrowserTabRecord[] {
  * blank.
  */
 function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
-  const workspace = recordOrEmpty(saved);
+  const workspace = getRecordOrEmptyObject(saved);
   const previewConfig = readSavedPreviewConfig(workspace.previewConfig);
   const previewRuntime = readSavedPreviewRuntime(workspace.previewRuntime);
   const previewAddress = textOf(workspace.previewAddress) || undefined;
@@ -102,7 +102,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
     hasMovedPages: listOf(workspace.tabs).some(
-      (tab) => textOf(recordOrEmpty(tab).partition) !== '',
+      (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),
     previewOpenRevision: 0,
     browserOpenRevision: 0,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyOriginToUrl, sameLoopbackOrigin } from '../../../shared/loopback-url';
+import { combineOriginAndPath, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -226,7 +226,7 @@ export class WorkspaceTabs {
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
       // Changes the tab's URL before the page is loaded, because the window uses this URL to find the app's tab as soon
       // as the server is running.
-      if (!isAtNewUrl) tab.url = copyOriginToUrl(newUrl, page);
+      if (!isAtNewUrl) tab.url = combineOriginAndPath(newUrl, page);
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }

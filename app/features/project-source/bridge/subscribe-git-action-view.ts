@@ -1,5 +1,5 @@
 import { type BridgeEndpoint, sendRequest, subscribeToEvent } from '../../../bridge/endpoint';
-import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscription';
+import { subscribeAndGetId, type WatchHandle } from '../../../bridge/watch-subscription';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
@@ -31,7 +31,7 @@ export async function subscribeGitActionView(
   );
 
   try {
-    ownId = await openSubscription(
+    ownId = await subscribeAndGetId(
       endpoint,
       PROJECT_SOURCE_IPC.gitActionViewSubscribe,
       request,

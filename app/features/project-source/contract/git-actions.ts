@@ -68,14 +68,14 @@ export type GitOperation =
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
-export interface OwnFilesAnswer {
+export interface UserFilesDecision {
   /** The files about which the user was asked. */
   names: string[];
   takesAlong: boolean;
 }
 
 /** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
-export interface OwnFilesQuestion {
+export interface UserFilesToConfirm {
   ownFiles?: string[];
   /** The `ownFiles` that the chat has also changed, and that the user has never committed. */
   reworkedFiles?: string[];
@@ -88,17 +88,17 @@ export interface OwnFilesQuestion {
 export const MAX_NAMES_IN_QUESTION = 1000;
 
 /** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
-export function describeUserFiles(
-  { ownFiles = [], reworkedFiles = [] }: OwnFilesQuestion,
+export function describeUserFilesToConfirm(
+  { ownFiles = [], reworkedFiles: filesChangedByChat = [] }: UserFilesToConfirm,
   listNames = (names: readonly string[]) => names.join(', '),
 ): string {
-  const isReworked = new Set(reworkedFiles);
+  const isReworked = new Set(filesChangedByChat);
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   const sentences = [
     untouched.length > 0 &&
       `The commit would include these files, which only you have changed: ${listNames(untouched)}.`,
-    reworkedFiles.length > 0 &&
-      `The commit would include these files, which you have never committed and this chat has changed or moved: ${listNames(reworkedFiles)}.`,
+    filesChangedByChat.length > 0 &&
+      `The commit would include these files, which you have never committed and this chat has changed or moved: ${listNames(filesChangedByChat)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }
@@ -113,7 +113,7 @@ export interface GitActionRequest extends GitActionViewRequest {
   latestUserText?: string | null;
   /** The user's commit message. If it is absent, a model writes one. */
   commitMessage?: string;
-  ownFiles?: OwnFilesAnswer;
+  ownFiles?: UserFilesDecision;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;
@@ -126,7 +126,7 @@ export type GitActionResult = IpcResult<{
   hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
 }> &
-  OwnFilesQuestion;
+  UserFilesToConfirm;
 
 /** The result of a git action, and the checkout's new state if it could be read. */
 export type GitActionAnswer = GitActionResult & {

@@ -3,7 +3,7 @@ import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ModelSelection } from '../../../shared/model-selection';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
-import type { OwnFilesAnswer, OwnFilesQuestion } from './git-actions';
+import type { UserFilesDecision, UserFilesToConfirm } from './git-actions';
 
 /** The ways to sign in to GitHub: the user's own `gh`, the GitHub App, or a saved personal access token. */
 export type GitHubMethod = 'cli' | 'app' | 'pat';
@@ -111,7 +111,7 @@ export interface GitHubSyncRequest {
   repositoryName?: string;
   /** Whether to first merge newer commits of the branch on GitHub. */
   mergeNewer?: boolean;
-  ownFiles?: OwnFilesAnswer;
+  ownFiles?: UserFilesDecision;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   /** The chat's title and model, used to write the commit message. */
@@ -145,7 +145,7 @@ export type GitHubSyncAnswer =
       at?: number;
     }
   | (IpcFailure &
-      OwnFilesQuestion &
+      UserFilesToConfirm &
       FolderQuestion & {
         /** An alternative repository name to suggest, because the wanted one is taken on GitHub. */
         otherName?: string;

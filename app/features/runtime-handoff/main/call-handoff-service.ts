@@ -1,4 +1,4 @@
-import { isRecord, recordOrEmpty } from '../../../../base/common/is-record';
+import { getRecordOrEmptyObject, isRecord } from '../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../base/node/cloud-request';
 import type {
@@ -92,7 +92,11 @@ export function runtimeHandoffErrorMessage(
   defaultMessage: string,
 ): string {
   const { detail, error } = body ?? {};
-  const candidates = [detail, recordOrEmpty(detail).message, recordOrEmpty(error).message];
+  const candidates = [
+    detail,
+    getRecordOrEmptyObject(detail).message,
+    getRecordOrEmptyObject(error).message,
+  ];
   return (
     candidates.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? defaultMessage
   );

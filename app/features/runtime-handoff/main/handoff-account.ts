@@ -13,7 +13,7 @@ export interface HandoffAccount {
   assertSame: () => void;
   /**
    * Returns the token for the next request. If nobody is signed in, throws an error with the message `signInMessage`,
-   * which defaults to that of `getHandoffAccount`.
+   * which defaults to that of `getSignedInAccountOrThrow`.
    */
   token: (signInMessage?: string) => Promise<string>;
   /**
@@ -27,18 +27,18 @@ export interface HandoffAccount {
  * Returns the account that is signed in now, with functions that check that it hasn't changed. Throws an error with
  * `signInMessage` if nobody is signed in.
  */
-export async function getHandoffAccount(
+export async function getSignedInAccountOrThrow(
   { getAccessToken, getManagedAccountId }: AccountOptions,
-  signInMessage: string,
+  messageIfSignedOut: string,
 ): Promise<HandoffAccount> {
   const first = await getAccessToken();
-  if (!first) throw new Error(signInMessage);
+  if (!first) throw new Error(messageIfSignedOut);
   let last = first;
   const isSame = createFence(getManagedAccountId);
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
-  const token: HandoffAccount['token'] = async (message = signInMessage) => {
+  const token: HandoffAccount['token'] = async (message = messageIfSignedOut) => {
     const fresh = await getAccessToken();
     if (!fresh) throw new Error(message);
     assertSame();

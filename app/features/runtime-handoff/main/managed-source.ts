@@ -1,7 +1,7 @@
 import type { HandoffAccount } from './handoff-account';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { readForgeCredential } from './source/forge-credential';
-import { prepareManagedRepository } from './source/managed-repository';
+import { connectHandoffFolderToVostrelGit } from './source/managed-repository';
 import { createVostrelGitSourceHost } from './source/source-host';
 import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
 import { statePath } from './source-state';
@@ -39,9 +39,9 @@ export async function openVostrelGitWorkspace(
     return true;
   };
   const key = `${account.id}:${conversationId}`;
-  await prepareManagedRepository(workspace, {
+  await connectHandoffFolderToVostrelGit(workspace, {
     connection: await options.getManagedConnection(String(projectId), projectPath, isCurrent),
-    legacyStore: `${statePath(gitStateDirectory, apiBaseUrl, key)}.forge.git`,
+    legacyRepositoryPath: `${statePath(gitStateDirectory, apiBaseUrl, key)}.forge.git`,
   });
   return workspace;
 }

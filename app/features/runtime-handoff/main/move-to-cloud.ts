@@ -26,7 +26,7 @@ import {
   readHandoffStatus,
   runtimeHandoffErrorMessage,
 } from './call-handoff-service';
-import { getHandoffAccount, type HandoffAccount } from './handoff-account';
+import { getSignedInAccountOrThrow, type HandoffAccount } from './handoff-account';
 import { HandoffBasis } from './handoff-basis';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import { openVostrelGitWorkspace } from './managed-source';
@@ -362,7 +362,7 @@ export async function moveChatToCloud(
   let move: CloudHandoff | undefined;
   try {
     const signInFirst = 'Authentication is required to continue in cloud.';
-    const account = await getHandoffAccount(options, signInFirst);
+    const account = await getSignedInAccountOrThrow(options, signInFirst);
     move = new CloudHandoff(options, request, account, claim, unfinishedHandoffs);
     const handoff = await move.run();
     move.isSettled = true;

@@ -6,7 +6,7 @@ import { isSameFolder } from '../../../../base/node/canonical-path';
 import { runGit } from '../../../../base/node/git';
 import {
   type HandoffRevision,
-  hasChatReturnedToComputer,
+  isMoveFromCloudToComputerComplete,
   RUNTIME_HANDOFF_PROTOCOL_VERSION,
   type RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
@@ -24,7 +24,7 @@ import {
   RECOVERY_REQUEST_TIMEOUT_MS,
   readHandoffStatus,
 } from './call-handoff-service';
-import { getHandoffAccount, type HandoffAccount } from './handoff-account';
+import { getSignedInAccountOrThrow, type HandoffAccount } from './handoff-account';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import type { LocalCheckoutHandle } from './local-checkout';
 import { openVostrelGitWorkspace } from './managed-source';
@@ -39,7 +39,7 @@ import { readHandoffGitHubCredential, readOrigin } from './source/github-credent
 import { recoverInterruptedCheckout } from './source/interrupted-checkout';
 import { checkoutFromVostrelGit } from './source/managed-checkout';
 import { createGitHubSourceHost } from './source/source-host';
-import { getCheckoutRequirements } from './source/source-rules';
+import { getHandoffChecksForGitHost } from './source/source-rules';
 import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
 import { type HandoffSourceState, loadState, statePath, writeHandoffRecord } from './source-state';
 import { waitForGitHubSave } from './wait-for-save';
@@ -81,7 +81,7 @@ class LocalReturn {
     const workspace = await this.openSource();
     if (!this.created) {
       await recoverInterruptedCheckout(workspace);
-      await getCheckoutRequirements(workspace).assertClean(workspace);
+      await getHandoffChecksForGitHost(workspace).assertClean(workspace);
     }
 
     const current = await this.readStatus();
@@ -90,7 +90,7 @@ class LocalReturn {
     }
     const preview = await this.keepPreview(current);
     const saved = await this.prepare();
-    if (hasChatReturnedToComputer(saved)) return this.finish(saved);
+    if (isMoveFromCloudToComputerComplete(saved)) return this.finish(saved);
     const revision = this.revisionOf(saved);
     const secrets = await this.readSecrets();
     if (!this.isRestored(revision, secrets)) await this.restore(workspace, revision, secrets);
@@ -262,7 +262,8 @@ class LocalReturn {
     current: RuntimeHandoffStatus | null,
   ): Promise<PortablePreviewConfig | null> {
     const { return_preview_config: kept } = this.state;
-    if (kept !== undefined || (current && hasChatReturnedToComputer(current))) return kept ?? null;
+    if (kept !== undefined || (current && isMoveFromCloudToComputerComplete(current)))
+      return kept ?? null;
     const { conversationId } = this.request;
     const preview = await this.options.captureCloudPreviewConfig(conversationId);
     await this.saveState({ return_preview_config: preview });
@@ -367,7 +368,7 @@ class LocalReturn {
     const committed = getHandoffStatus(answer);
     if (committed) return committed;
     const status = answer.ok ? await this.readStatus() : null;
-    if (status && hasChatReturnedToComputer(status)) return status;
+    if (status && isMoveFromCloudToComputerComplete(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));
   }
 
@@ -393,7 +394,11 @@ export async function returnChatToComputer(
   returningChats.add(conversationId);
   let move: LocalReturn | undefined;
   try {
-    move = new LocalReturn(options, request, await getHandoffAccount(options, SIGN_IN_FIRST));
+    move = new LocalReturn(
+      options,
+      request,
+      await getSignedInAccountOrThrow(options, SIGN_IN_FIRST),
+    );
     return { success: true, handoff: await move.run(), projectPath: move.checkout };
   } catch (failure) {
     const error = getErrorMessage(failure);

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import {
-  hasChatReturnedToComputer,
+  isMoveFromCloudToComputerComplete,
   type RuntimeHandoffStatus,
 } from '../../../shared/runtime-handoff';
 import { callHandoffService, getHandoffApiPath, getHandoffStatus } from './call-handoff-service';
@@ -11,7 +11,7 @@ const LOCAL_SAVE_TIMEOUT_MS = 300_000;
 
 /** Returns whether the cloud has saved the chat's work. Throws if the handoff has failed. */
 function isSaved(status: RuntimeHandoffStatus): boolean {
-  if (status.phase === 'resuming_local' || hasChatReturnedToComputer(status)) return true;
+  if (status.phase === 'resuming_local' || isMoveFromCloudToComputerComplete(status)) return true;
   if (status.phase === 'active_cloud') {
     throw new Error('Local resume was rolled back. Retry Work locally.');
   }

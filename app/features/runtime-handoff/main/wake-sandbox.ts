@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import {
   CLOUD_WAKE,
   type CloudActivity,
-  findSandboxWakeFailure,
+  getReasonWhyCloudSandboxCannotResume,
 } from '../../../shared/runtime-handoff';
 import { callHandoffService, getHandoffApiPath } from './call-handoff-service';
 import type { HandoffAccount } from './handoff-account';
@@ -34,7 +34,7 @@ export async function wakeSandbox(
   let delay = CLOUD_WAKE.firstDelayMs;
   while (performance.now() < deadline) {
     const activity = await control('GET', 'activity');
-    const reason = findSandboxWakeFailure(activity);
+    const reason = getReasonWhyCloudSandboxCannotResume(activity);
     if (reason) throw new Error(reason);
     if (activity.ready === true) return;
     await wait(delay);

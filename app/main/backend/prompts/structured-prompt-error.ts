@@ -1,5 +1,5 @@
 import {
-  isRuntimeRefusalCode,
+  hasAgentRuntimeRejectedCall,
   isSubmissionErrorClassification,
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
@@ -69,7 +69,8 @@ function classify(
   if (code === null) return 'submission_ambiguous';
   if (isSubmissionErrorClassification(classification)) return classification;
   if (retryable === false) return 'terminal_actionable';
-  if (isRuntimeRefusalCode(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
+  if (hasAgentRuntimeRejectedCall(code) || TEMPORARY_ERROR_CODES.has(code))
+    return 'transient_retryable';
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
 }
 
@@ -85,7 +86,7 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
       ? receivedCode
       : null;
   const classification = classify(code, details);
-  const isRefusedByRuntime = code !== null && isRuntimeRefusalCode(code);
+  const isRefusedByRuntime = code !== null && hasAgentRuntimeRejectedCall(code);
   return {
     error: MESSAGES[classification],
     code: code ?? 'prompt_submission_ambiguous',

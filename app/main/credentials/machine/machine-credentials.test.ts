@@ -9,11 +9,11 @@ import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-st
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
 import { getAccountPaths } from '../account-paths';
-import { createSignInDetectionStorage } from '../detected-sign-in-files';
+import { createStorageForDetectedAgentSignIns } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
-import { createDetectionEnvironmentGetter } from './sign-in-detection-environment';
+import { makeEnvironmentGetterWaitForInstallation } from './sign-in-detection-environment';
 
 let home: string;
 let catalog: Server;
@@ -47,7 +47,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createSignInDetectionStorage(getAccountPaths(home));
+const files = () => createStorageForDetectedAgentSignIns(getAccountPaths(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 
@@ -228,7 +228,11 @@ it("detecting sign-ins fails while the agents' programs are still being installe
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const getEnvironment = createDetectionEnvironmentGetter(setup, async () => ({ A: '1' }), 50);
+  const getEnvironment = makeEnvironmentGetterWaitForInstallation(
+    setup,
+    async () => ({ A: '1' }),
+    50,
+  );
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
     expect(asked).rejects.toThrow('still being installed'),
   );

@@ -7,13 +7,13 @@ const INSTALLATION_TIMEOUT_MS = 10_000;
  * Creates a function that returns the environment variables for Claude Code and Codex. While these programs are being
  * installed, the function waits for a limited time.
  */
-export function createDetectionEnvironmentGetter(
-  programInstallation: Promise<unknown>,
-  getRuntimeEnvironment: () => Promise<Environment>,
-  timeoutMs = INSTALLATION_TIMEOUT_MS,
+export function makeEnvironmentGetterWaitForInstallation(
+  agentInstallation: Promise<unknown>,
+  getEnvironment: () => Promise<Environment>,
+  installationTimeoutMs = INSTALLATION_TIMEOUT_MS,
 ): () => Promise<Environment> {
   let isInstalled = false;
-  const installationEnd = programInstallation.then(() => {
+  const installationEnd = agentInstallation.then(() => {
     isInstalled = true;
   });
   // The wait for the installation, which all calls share. After it has timed out, further calls fail immediately until
@@ -21,8 +21,8 @@ export function createDetectionEnvironmentGetter(
   let limitedWait: Promise<void> | null = null;
   return async () => {
     const timeoutMessage = 'The coding agents are still being installed. Try again later.';
-    limitedWait ??= withDeadline(() => installationEnd, timeoutMs, timeoutMessage);
+    limitedWait ??= withDeadline(() => installationEnd, installationTimeoutMs, timeoutMessage);
     if (!isInstalled) await limitedWait;
-    return getRuntimeEnvironment();
+    return getEnvironment();
   };
 }

@@ -14,7 +14,10 @@ import {
   type UsageLimitNotice,
   usageLimitNudge,
 } from './usage-limit';
-import { useConnectProviderNudge, useDelayNudgeUntilFirstChat } from './use-provider-nudge';
+import {
+  useConnectProviderNudge,
+  useDelayConnectProviderNudgeUntilFirstChat,
+} from './use-provider-nudge';
 
 const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
@@ -75,7 +78,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
   const provider = useConnectProviderNudge(userId);
   const isConversationBusy = inputs.isConversationBusy && !isOnHostDesktop;
-  useDelayNudgeUntilFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
+  useDelayConnectProviderNudgeUntilFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];

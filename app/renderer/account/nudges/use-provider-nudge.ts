@@ -68,15 +68,15 @@ export function useConnectProviderNudge(userId: string) {
   };
 }
 
-interface Progress {
+interface WorkspaceActivity {
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
 }
 
 /** For a new account, delays the suggestion to connect an AI provider until the first conversation has begun. */
-export function useDelayNudgeUntilFirstChat(
+export function useDelayConnectProviderNudgeUntilFirstChat(
   { state, update }: Pick<ReturnType<typeof useConnectProviderNudge>, 'state' | 'update'>,
-  { isWorkspaceEmpty, isConversationBusy }: Progress,
+  { isWorkspaceEmpty, isConversationBusy }: WorkspaceActivity,
 ): void {
   useEffect(() => {
     if (!state && isWorkspaceEmpty) update({ status: 'eligible', dismissals: 0 });

@@ -3,7 +3,7 @@ import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   GitActionRequest,
   GitOperation,
-  OwnFilesAnswer,
+  UserFilesDecision,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import { useOptionalUserPreferences } from '../../account/preferences/user-preferences';
@@ -14,7 +14,7 @@ import { COMMIT_NOTICE_DELAY_MS, withHostApprovalNotice } from '../source/host-a
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
-import { useIncludeUserChangesDialog } from './use-own-files-question';
+import { useDialogForCommittingUserChanges } from './use-own-files-question';
 
 const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
@@ -75,7 +75,7 @@ export function useGitActions(inputs: GitActionInputs) {
     remoteConversationId: remoteHostConversationId(conversation),
     conversationId: conversation?.id ?? null,
   });
-  const { ask, dialog } = useIncludeUserChangesDialog();
+  const { ask, dialog } = useDialogForCommittingUserChanges();
   const isRunning = useRef(false);
   const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
   const [unknownView] = useState(defaultGitActionView);
@@ -98,7 +98,7 @@ export function useGitActions(inputs: GitActionInputs) {
     }
     isRunning.current = true;
     setActiveAction(operation);
-    const run = (ownFiles?: OwnFilesAnswer, step = operation) => {
+    const run = (ownFiles?: UserFilesDecision, step = operation) => {
       const running = source.runAction({
         operation: step,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),

@@ -1,19 +1,19 @@
 import { useEffect, useRef, useState } from 'react';
 import {
-  describeUserFiles,
+  describeUserFilesToConfirm,
   MAX_NAMES_IN_QUESTION,
-  type OwnFilesAnswer,
-  type OwnFilesQuestion,
+  type UserFilesDecision,
+  type UserFilesToConfirm,
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
 
-type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
+type AskedFiles = { ownFiles: string[] } & UserFilesToConfirm & FolderQuestion;
 
 type Question = AskedFiles & {
   /** Called with the user's answer, or with null if the user cancels. */
-  answer(choice: OwnFilesAnswer | null): void;
+  answer(choice: UserFilesDecision | null): void;
 };
 
 function listNames(names: readonly string[]): string {
@@ -32,14 +32,14 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useIncludeUserChangesDialog() {
+export function useDialogForCommittingUserChanges() {
   const [question, setQuestion] = useState<Question | null>(null);
   const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
   // Closes an open question when the component is removed, so that its promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
-  const ask = (files: AskedFiles): Promise<OwnFilesAnswer | null> =>
+  const ask = (files: AskedFiles): Promise<UserFilesDecision | null> =>
     new Promise((resolve) => {
       const newQuestion: Question = {
         ...files,
@@ -71,7 +71,7 @@ export function useIncludeUserChangesDialog() {
     <ConfirmDialog
       {...common}
       title="Include your files in the commit?"
-      description={`${describeUserFiles(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
+      description={`${describeUserFilesToConfirm(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

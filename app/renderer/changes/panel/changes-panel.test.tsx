@@ -19,7 +19,7 @@ import {
   type CheckoutState,
   createCheckoutState,
   getMergedHeadCommits,
-  getOpenableChanges,
+  getNonEmptyChanges,
   getPullRequestsOfCheckout,
   getPullRequestsWithoutCheckout,
   listChatCheckouts,
@@ -109,7 +109,7 @@ it('hides commits that were merged with a pull request of the chat', () => {
   const isListed = (head: string) => {
     const committed = { changes: { files: [], commitCount: 1, head } };
     const changes = { uncommitted: {}, committed };
-    return getOpenableChanges(
+    return getNonEmptyChanges(
       createCheckoutState(checkout as never, changes, getMergedHeadCommits(conversation)),
     );
   };

@@ -4,7 +4,7 @@ import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './
 import {
   type CheckoutState,
   getCheckoutErrors,
-  getOpenableChanges,
+  getNonEmptyChanges,
   isLoading,
 } from './checkout-states';
 
@@ -15,7 +15,7 @@ interface SectionProps {
 
 /** Shows the changes of a chat that has only one checkout. */
 export function LocalChangesSections({ state, onSelect }: SectionProps) {
-  const { uncommitted, committed } = getOpenableChanges(state);
+  const { uncommitted, committed } = getNonEmptyChanges(state);
   const place = { branch: state.branch, sectionLabel: null };
   return (
     <>
@@ -76,7 +76,7 @@ export function WorktreeChangesSection({
   pullRequestsOnly,
   onSelect,
 }: WorktreeSectionProps) {
-  const { uncommitted, committed } = getOpenableChanges(state);
+  const { uncommitted, committed } = getNonEmptyChanges(state);
   const { label, branch, isActive } = state;
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };

@@ -130,12 +130,12 @@ export const createCheckoutState = (
 };
 
 /** The uncommitted and committed changes that the user can open. Null if there are none. */
-interface OpenableChanges {
+interface NonEmptyChanges {
   uncommitted: { key: string; changes: LocalChangeSet } | null;
   committed: { key: string; changes: CommittedChangeSet } | null;
 }
 
-export function getOpenableChanges({ id, uncommitted, committed }: CheckoutState): OpenableChanges {
+export function getNonEmptyChanges({ id, uncommitted, committed }: CheckoutState): NonEmptyChanges {
   const isDirty = uncommitted.status === 'ready' && hasUncommittedFiles(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
@@ -182,7 +182,7 @@ function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
-  const { uncommitted, committed } = getOpenableChanges(state);
+  const { uncommitted, committed } = getNonEmptyChanges(state);
   const changes = [uncommitted, committed].filter((change) => change !== null);
   const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
   const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];

@@ -5,7 +5,7 @@ import {
 import {
   autoSelectedChangeKey,
   type CheckoutState,
-  getOpenableChanges,
+  getNonEmptyChanges,
   isLoading as isCheckoutLoading,
 } from './checkout-states';
 
@@ -40,7 +40,7 @@ export function getChangesPanelContent(
 ): PanelContent {
   const findItem = (key: string | null) => ({
     state: states.find((state) => {
-      const { uncommitted, committed } = getOpenableChanges(state);
+      const { uncommitted, committed } = getNonEmptyChanges(state);
       return key === uncommitted?.key || key === committed?.key;
     }),
     pullRequest: pullRequests.find(

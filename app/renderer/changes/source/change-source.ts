@@ -11,7 +11,7 @@ import type {
 import type {
   GitActionRequest,
   GitActionView,
-  OwnFilesQuestion,
+  UserFilesToConfirm,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import type { IpcResult } from '../../../shared/ipc-result';
@@ -53,7 +53,7 @@ type ActionRequest = Omit<
 > & { conversationTitle: string | null };
 
 type ActionAnswer = ActionViewUpdate &
-  OwnFilesQuestion & {
+  UserFilesToConfirm & {
     success: boolean;
     message?: string;
     hasMoreToDo?: boolean;

@@ -1,7 +1,7 @@
 import {
   type DiffColumns,
   type DiffViewMode,
-  findRowAfterChange,
+  findRowIndexInUpdatedDiff,
   getCachedDiffColumns,
 } from './diff-columns';
 import type { MatchingLine } from './search-matches';
@@ -141,6 +141,6 @@ export function getScrollTopAfterChange(
     return newTopCard.top + (hasSameHeight ? scrolledBy : 0);
   }
   const topRow = Math.floor(scrolledBy / ROW_HEIGHT);
-  const newTopRow = findRowAfterChange(topCard.columns, newTopCard.columns, topRow);
+  const newTopRow = findRowIndexInUpdatedDiff(topCard.columns, newTopCard.columns, topRow);
   return newTopCard.top + scrolledBy + (newTopRow - topRow) * ROW_HEIGHT;
 }

@@ -105,27 +105,31 @@ function isAlike(a: DiffRow, b: DiffRow): boolean {
 }
 
 /** Returns the new index of a row after the file or the view mode has changed. */
-export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {
-  if (before === after) return row;
-  const hasSameViewMode = before.length === after.length;
+export function findRowIndexInUpdatedDiff(
+  oldDiff: DiffColumns,
+  updatedDiff: DiffColumns,
+  oldRowIndex: number,
+): number {
+  if (oldDiff === updatedDiff) return oldRowIndex;
+  const hasSameViewMode = oldDiff.length === updatedDiff.length;
   if (!hasSameViewMode) {
-    const previousRow = rowAt(before, row);
-    const rowIndexes = after.map((column) => column.indexOf(previousRow));
+    const previousRow = rowAt(oldDiff, oldRowIndex);
+    const rowIndexes = updatedDiff.map((column) => column.indexOf(previousRow));
     return rowIndexes.find((index) => index >= 0) ?? 0;
   }
 
-  const oldCount = before[0]?.length ?? 0;
-  const newCount = after[0]?.length ?? 0;
+  const oldCount = oldDiff[0]?.length ?? 0;
+  const newCount = updatedDiff[0]?.length ?? 0;
   const shorterCount = Math.min(oldCount, newCount);
   const isSameRow = (oldRow: number, newRow: number) =>
-    isAlike(rowAt(before, oldRow), rowAt(after, newRow));
+    isAlike(rowAt(oldDiff, oldRow), rowAt(updatedDiff, newRow));
 
-  const maxEqualAtStart = Math.min(shorterCount, row + 1);
+  const maxEqualAtStart = Math.min(shorterCount, oldRowIndex + 1);
   let equalAtStart = 0;
   while (equalAtStart < maxEqualAtStart && isSameRow(equalAtStart, equalAtStart)) equalAtStart++;
-  if (row < equalAtStart) return row;
+  if (oldRowIndex < equalAtStart) return oldRowIndex;
 
-  const maxEqualAtEnd = Math.min(shorterCount - equalAtStart, oldCount - row);
+  const maxEqualAtEnd = Math.min(shorterCount - equalAtStart, oldCount - oldRowIndex);
   let equalAtEnd = 0;
   while (
     equalAtEnd < maxEqualAtEnd &&
@@ -133,6 +137,6 @@ export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row:
   ) {
     equalAtEnd++;
   }
-  if (row >= oldCount - equalAtEnd) return row + newCount - oldCount;
-  return Math.min(row, newCount - equalAtEnd);
+  if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
+  return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

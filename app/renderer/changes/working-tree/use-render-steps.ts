@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 
 /** The visible rows, and the current step of rendering them. */
-export interface RenderedRows {
+export interface RowRenderingProgress {
   first: number;
   end: number;
   /**
@@ -11,24 +11,28 @@ export interface RenderedRows {
   step: number;
 }
 
-const isNear = (a: RenderedRows, first: number, end: number): boolean =>
+const isNear = (a: RowRenderingProgress, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /** Renders rows in several steps after a jump to another position, so that the visible lines appear at once. */
-export function useGradualRendering(
-  firstRow: number,
-  endRow: number,
-  stepCount: number,
-): RenderedRows {
-  const [lastRows, setLastRows] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
+export function useStepwiseRowRendering(
+  firstVisibleRow: number,
+  visibleRowsEnd: number,
+  lastStep: number,
+): RowRenderingProgress {
+  const [lastRows, setLastRows] = useState<RowRenderingProgress>({
+    first: firstVisibleRow,
+    end: visibleRowsEnd,
+    step: 0,
+  });
   let rows = lastRows;
-  if (lastRows.first !== firstRow || lastRows.end !== endRow) {
-    const step = isNear(lastRows, firstRow, endRow) ? lastRows.step : 0;
-    rows = { first: firstRow, end: endRow, step };
+  if (lastRows.first !== firstVisibleRow || lastRows.end !== visibleRowsEnd) {
+    const step = isNear(lastRows, firstVisibleRow, visibleRowsEnd) ? lastRows.step : 0;
+    rows = { first: firstVisibleRow, end: visibleRowsEnd, step };
     setLastRows(rows);
   }
   useLayoutEffect(() => {
-    if (rows.step >= stepCount) return;
+    if (rows.step >= lastStep) return;
     const renderNextStep = () =>
       setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames, so that the browser shows the current step before the next one is rendered.
@@ -36,6 +40,6 @@ export function useGradualRendering(
       frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
-  }, [rows, stepCount]);
+  }, [rows, lastStep]);
   return rows;
 }

@@ -33,7 +33,7 @@ function useRoomBelow(overlay: Element | null): void {
 
 /** Shows the permission requests of agents while no chat is open. */
 export function PermissionPromptOverlay({ activeConversationId }: PermissionOverlayProps) {
-  const question = usePermissionPrompt(activeConversationId, { fallBackToFirst: true });
+  const question = usePermissionPrompt(activeConversationId, { allowsOtherConversations: true });
   const prompt = question.pendingPermissionPrompt;
   const { conversation } = useConversationMetadata(prompt?.conversationId ?? null);
   const [failure, setFailure] = useState<{ requestId?: string; text: string | null } | null>(null);

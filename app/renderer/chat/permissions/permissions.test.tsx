@@ -8,7 +8,7 @@ import type { PermissionChoice, PermissionPrompt } from '../../../shared/permiss
 import { selectPermissionPrompt } from '../../conversation/permissions/open-question';
 import { waitUntilClickable } from '../../kit/wait-until-clickable-fixture';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { PermissionPromptOverlay } from './permission-prompt-overlay';
 
@@ -200,7 +200,7 @@ it.each([
 );
 
 it("the overlay ignores outdated permission requests, sends the user's answer, and shows errors", async () => {
-  const fake = stubBridge();
+  const fake = stubMainProcessBridge();
   fake.answer(backendChannels.getPermissionSnapshot, () => ({ revision: 0, prompts: [] }));
   const failures = ['The agent is gone.'];
   fake.answer(backendChannels.respondToPermission, (): IpcResult => {

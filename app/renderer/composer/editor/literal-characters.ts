@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core';
 import { LITERAL_MARK } from '../../../../base/common/sent-prompt-text';
-import { insertAfterUrls } from '../../../../base/common/unspaced-scripts';
+import { separateUrlsFromFollowingCjkText } from '../../../../base/common/unspaced-scripts';
 import {
   escapeInlineMarkdown,
   escapeMarkdownLineStart,
@@ -40,7 +40,8 @@ function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSO
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = getLinkOrImage(piece);
   const nextLetter = isCode(next) ? undefined : /^[\p{L}\p{N}]/u.exec(next.text ?? '')?.[0];
-  const extendsAddress = nextLetter && !insertAfterUrls(href + nextLetter, ' ').includes(' ');
+  const extendsAddress =
+    nextLetter && !separateUrlsFromFollowingCjkText(href + nextLetter, ' ').includes(' ');
   if (next.type !== piece.type && !extendsAddress) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }
@@ -84,7 +85,7 @@ export const unescapeLiteralCharacters = (markdown: string): string =>
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
-export const escapeCharactersAfterLiteralMarks = (markdown: string): string =>
+export const escapeCharactersMarkedAsLiteral = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the characters in a document that were replaced before it was parsed. */

@@ -6,7 +6,7 @@ import { Plugin, type Selection } from '@tiptap/pm/state';
  * If the cursor is where formatting begins or ends, returns the marks, such as bold, that the text on both sides has.
  * Newly typed text gets these marks. Returns null anywhere else.
  */
-export function getMarksAtFormattingEdge({ $from }: Selection): Mark[] | null {
+export function getMarksSharedByBothSidesOfCursor({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();
   const around = [$from.nodeBefore, $from.nodeAfter];
   const marks = inherited.filter((mark) => around.every((text) => mark.isInSet(text?.marks ?? [])));
@@ -24,7 +24,8 @@ export const endMarksAtEdge = Extension.create({
         const isMoved =
           transactions.some(({ selectionSet }) => selectionSet) &&
           transactions.every(({ docChanged }) => !docChanged);
-        const marks = isMoved && selection.empty ? getMarksAtFormattingEdge(selection) : null;
+        const marks =
+          isMoved && selection.empty ? getMarksSharedByBothSidesOfCursor(selection) : null;
         return marks && tr.setStoredMarks(marks);
       },
     }),

@@ -6,7 +6,7 @@ import {
   removeMarkdownEscapes,
 } from '../../conversation/sending/literal-marks';
 import { getLinkOrImage } from './link-references';
-import { getMarksAtFormattingEdge } from './mark-edges';
+import { getMarksSharedByBothSidesOfCursor } from './mark-edges';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { normalizeLineBreaks } from './prompt-markdown';
 
@@ -211,7 +211,7 @@ export function pasteIntoPrompt(
   const pasted = describePastedText(state.selection, pastedText, copiedContent);
   const restored = copiedContent && restoreCut(state, normalizeLineBreaks(pastedText));
   const transaction = restored ?? createPasteTransaction(editor, pasted);
-  const marks = getMarksAtFormattingEdge(transaction.selection);
+  const marks = getMarksSharedByBothSidesOfCursor(transaction.selection);
   view.dispatch(transaction.setStoredMarks(marks).scrollIntoView());
 }
 

@@ -3,13 +3,13 @@ import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
 import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
-  insertAfterUrls,
   MARKED_UNSPACED,
+  separateUrlsFromFollowingCjkText,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
-  escapeCharactersAfterLiteralMarks,
+  escapeCharactersMarkedAsLiteral,
   escapeLiteralCharactersInDocument,
   unescapeLiteralCharacters,
   unescapeLiteralCharactersInDocument,
@@ -78,7 +78,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       // A quotation mark ends a URL, as in `{"url":"https://example.com"}`.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
-        const [address = ''] = insertAfterUrls(word, ' ').split(' ');
+        const [address = ''] = separateUrlsFromFollowingCjkText(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
       // These tokenizers only recognize `*` for bold and italic text, `~~` for strikethrough, and single backticks for
@@ -100,7 +100,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);
-      const hidden = escapeCharactersAfterLiteralMarks(markdown);
+      const hidden = escapeCharactersMarkedAsLiteral(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : unescapeLiteralCharactersInDocument(parsed);
       // Whether to add an empty line at the end. The user expects one there, but the parser counts a final line feed as

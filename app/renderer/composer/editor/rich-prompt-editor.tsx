@@ -9,7 +9,7 @@ import { getTextDirectionClass } from '../../kit/text-direction';
 import { useLatest } from '../../kit/use-latest';
 import { onBeforePageUnload } from '../../services/on-before-page-unload';
 import { createDebouncedText, type DebouncedText } from './debounced-text';
-import { getMarksAtFormattingEdge } from './mark-edges';
+import { getMarksSharedByBothSidesOfCursor } from './mark-edges';
 import { copy, pasteIntoPrompt } from './prompt-clipboard';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
@@ -35,7 +35,7 @@ const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = markdownToDocument(schema, text);
   const selection = Selection.atEnd(doc);
-  const storedMarks = getMarksAtFormattingEdge(selection);
+  const storedMarks = getMarksSharedByBothSidesOfCursor(selection);
   view.updateState(EditorState.create({ doc, selection, storedMarks, plugins }));
 }
 
@@ -239,7 +239,7 @@ export function RichPromptEditor({
         const { tr, schema, doc } = editor.state;
         tr.replaceWith(0, doc.content.size, markdownToDocument(schema, next).content);
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
-        tr.setStoredMarks(getMarksAtFormattingEdge(tr.selection));
+        tr.setStoredMarks(getMarksSharedByBothSidesOfCursor(tr.selection));
         tr.setMeta('preventUpdate', true);
         // Doesn't scroll if the new text is empty, because scrolling forces the browser to calculate the layout.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);

@@ -5,28 +5,31 @@ import {
 } from '../../services/navigation/window-storage';
 
 /** Who chooses the model for an account's prompts: the service ("auto") or the user ("manual"). */
-export type RoutingIntent = 'auto' | 'manual';
+export type ModelSelectionMode = 'auto' | 'manual';
 
 const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`;
 
-export const readRoutingIntent = (accountId: string): RoutingIntent =>
+export const readRoutingIntent = (accountId: string): ModelSelectionMode =>
   readStoredText(getWindowStorage('localStorage'), keyOf(accountId)) === 'manual'
     ? 'manual'
     : 'auto';
 
-type Listener = (intent: RoutingIntent) => void;
-const listeners = new Map<Listener, string>();
+type ModelSelectionModeListener = (intent: ModelSelectionMode) => void;
+const listeners = new Map<ModelSelectionModeListener, string>();
 
 /**
  * Calls the listener whenever the account switches between automatic and manual choice of models in this window.
  * Returns a function that removes the listener.
  */
-export function subscribeToRoutingIntent(accountId: string, listener: Listener): () => void {
+export function subscribeToModelSelectionMode(
+  accountId: string,
+  listener: ModelSelectionModeListener,
+): () => void {
   listeners.set(listener, accountId);
   return () => void listeners.delete(listener);
 }
 
-export function storeRoutingIntent(accountId: string, intent: RoutingIntent): void {
+export function storeRoutingIntent(accountId: string, intent: ModelSelectionMode): void {
   writeStoredText(getWindowStorage('localStorage'), keyOf(accountId), intent);
   for (const [listener, listenedAccount] of listeners)
     if (listenedAccount === accountId) listener(intent);

@@ -16,11 +16,11 @@ import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './au
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {
-  type RoutingIntent,
+  type ModelSelectionMode,
   readRoutingIntent,
   storeAutoModelActive,
   storeRoutingIntent,
-  subscribeToRoutingIntent,
+  subscribeToModelSelectionMode,
   wasAutoModelActive,
 } from './routing-intent';
 
@@ -153,12 +153,12 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   // An object instead of a string, so that React notices a new choice even if it equals the previous one.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
   useEffect(
-    () => subscribeToRoutingIntent(accountId, (intent) => setRouting({ intent })),
+    () => subscribeToModelSelectionMode(accountId, (intent) => setRouting({ intent })),
     [accountId],
   );
   const latest = useLatest({ ...inputs, routing });
   const choose = useCallback(
-    (intent: RoutingIntent) => storeRoutingIntent(accountId, intent),
+    (intent: ModelSelectionMode) => storeRoutingIntent(accountId, intent),
     [accountId],
   );
 

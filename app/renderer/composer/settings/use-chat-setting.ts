@@ -37,7 +37,7 @@ interface HeldChoice<Value> {
 
 /** Manages a setting of a chat. A choice is shown immediately, and reverted if it can't be saved. */
 export function useChatSetting<Value>({
-  conversationId: idInAddress,
+  conversationId: idInUrl,
   conversation,
   stored,
   isSame = Object.is,
@@ -47,7 +47,7 @@ export function useChatSetting<Value>({
   failure: fallbackError,
 }: ChatSettingInputs<Value>) {
   // The conversation of a new chat can be loaded before the page's URL contains its id.
-  const conversationId = idInAddress ?? conversation?.id ?? null;
+  const conversationId = idInUrl ?? conversation?.id ?? null;
   const [held, setHeld] = useState<HeldChoice<Value>>(() => ({
     conversationId,
     choice: new SettingChoice(),

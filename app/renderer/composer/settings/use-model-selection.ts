@@ -2,7 +2,7 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  isRehearsalModel,
+  isNonAiModel,
   isSameModelAndEffort,
   type ModelSelection,
   type ProviderAvailability,
@@ -24,7 +24,7 @@ export function useModelSelection(
 
   const saveAsDefault = async (default_model_selection: ModelSelection) => {
     // The rehearsal model, a simulation without an AI, must not become the default for other chats.
-    if (isRehearsalModel(default_model_selection, availableProviders)) return;
+    if (isNonAiModel(default_model_selection, availableProviders)) return;
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QueuedMessageView, TodoPlan } from '../../conversation/thread/chat-thread';
 import { ComposerTray } from './composer-tray';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
-import { getSteerButtonTitle } from './queued-message-row';
+import { getSteerButtonTooltip } from './queued-message-row';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -126,7 +126,12 @@ it.each([
   'explains whether “Steer” is available for a message that is %s',
   (status, hasAttachments, hasAnnotations, title) => {
     expect(
-      getSteerButtonTitle({ status, hasAttachments, hasAnnotations, canSteerNow: false }),
+      getSteerButtonTooltip({
+        status,
+        hasAttachments,
+        hasAnnotations,
+        isAgentReadyForMessage: false,
+      }),
     ).toMatch(title);
   },
 );

@@ -3,24 +3,24 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
+import { ignoreRepeatedPressOnOtherElements } from '../../kit/ignore-second-press';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
 
-interface SteerState {
+interface QueuedMessageState {
   status: QueuedMessageView['status'];
   hasAttachments: boolean;
   hasAnnotations: boolean;
-  canSteerNow: boolean;
+  isAgentReadyForMessage: boolean;
 }
 
-export function getSteerButtonTitle({
+export function getSteerButtonTooltip({
   status,
   hasAttachments,
   hasAnnotations,
-  canSteerNow,
-}: SteerState) {
+  isAgentReadyForMessage,
+}: QueuedMessageState) {
   if (status === 'submitting') return 'Steer this message as soon as it is accepted';
   if (status === 'steering') return 'Submitting this queued message as a steer';
   if (hasAttachments) {
@@ -29,7 +29,7 @@ export function getSteerButtonTitle({
   if (hasAnnotations) {
     return 'Queued messages with browser annotations cannot be steered; keep this for the next turn';
   }
-  return canSteerNow
+  return isAgentReadyForMessage
     ? 'Steer this queued message now'
     : 'Steer this message at the next available step';
 }
@@ -69,11 +69,11 @@ export function QueuedMessageRow({
     attachmentPreview?.resolveAttachment,
   );
   const text = item.content.trim() || summary;
-  const title = getSteerButtonTitle({
+  const title = getSteerButtonTooltip({
     status,
     hasAttachments: summary !== '',
     hasAnnotations: annotations.length > 0,
-    canSteerNow: isSteerReady && activeSteerTargetId !== null,
+    isAgentReadyForMessage: isSteerReady && activeSteerTargetId !== null,
   });
   return (
     <li
@@ -120,7 +120,7 @@ export function QueuedMessageRow({
           onClick={(event) => {
             // When a message is removed, the next one moves up. The second click of a double click must not remove it,
             // too.
-            if (event.detail) ignoreDoublePressOutside(event.currentTarget, event);
+            if (event.detail) ignoreRepeatedPressOnOtherElements(event.currentTarget, event);
             onDelete(item);
           }}
         />

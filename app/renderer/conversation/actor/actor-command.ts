@@ -34,14 +34,14 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
-export function addRetriedCommandId(
-  serviceCommand: ActorCommand,
-  localCommand: ActorCommand,
+export function addMissingRetriedCommandId(
+  serviceCopy: ActorCommand,
+  localCopy: ActorCommand,
 ): ActorCommand {
-  const retried = localCommand.metadata.retry_of_command_id;
-  return retried === undefined || serviceCommand.metadata.retry_of_command_id !== undefined
-    ? serviceCommand
-    : { ...serviceCommand, metadata: { ...serviceCommand.metadata, retry_of_command_id: retried } };
+  const retried = localCopy.metadata.retry_of_command_id;
+  return retried === undefined || serviceCopy.metadata.retry_of_command_id !== undefined
+    ? serviceCopy
+    : { ...serviceCopy, metadata: { ...serviceCopy.metadata, retry_of_command_id: retried } };
 }
 
 /**
@@ -71,7 +71,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
-    isSameJson(local.metadata, addRetriedCommandId(published, local).metadata)
+    isSameJson(local.metadata, addMissingRetriedCommandId(published, local).metadata)
   );
 }
 

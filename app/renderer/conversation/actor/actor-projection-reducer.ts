@@ -7,20 +7,24 @@ import type { SubmissionFailure } from '../../services/cloud/errors/submission-f
 import { sameActorCommand } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from './actor-state';
 import {
-  markPromptForSteering,
+  markQueuedPromptForRunningTurn,
   setQueueMutation,
   updateCommandEntry,
   wouldQueueLocally,
 } from './command-queue';
-import { getExecutionSequence, localEntry, mergeCommandRecords } from './merge-command-record';
 import {
-  clearCompletedSyncRequest,
+  getExecutionSequenceNumber,
+  localEntry,
+  mergeCommandRecords,
+} from './merge-command-record';
+import {
   coalesceProjectionSync,
+  completeSyncWithCloudService,
   type FailedSync,
   failProjectionSync,
   getCurrentRevision,
-  markProjectionSynced,
   type ProjectionSyncOptions,
+  removeFulfilledSyncRequest,
 } from './projection-sync';
 import { withChanges } from './with-changes';
 
@@ -88,7 +92,9 @@ function trimHistoryGap(
 ): ConversationActorState {
   if (kind !== 'checkpoint' || !has_more) return state;
   const newestKnown = maxExecutionSequence(state);
-  const sequences = commands.map(getExecutionSequence).filter((sequence) => sequence !== null);
+  const sequences = commands
+    .map(getExecutionSequenceNumber)
+    .filter((sequence) => sequence !== null);
   const hasGap =
     newestKnown > 0 && sequences.length > 0 && Math.min(...sequences) > newestKnown + 1;
   if (!hasGap) return state;
@@ -143,7 +149,7 @@ function applyProjection(
     control: replacesControl ? control : state.control,
   });
   const next = withHistoryEnd(merged, projection);
-  return hasControl && next.degraded === null ? clearCompletedSyncRequest(next, projection) : next;
+  return hasControl && next.degraded === null ? removeFulfilledSyncRequest(next, projection) : next;
 }
 
 function applyCheckpoint(
@@ -275,7 +281,7 @@ export function actorProjectionReducer(
     case 'receipt_applied':
       return applyReceipt(state, event.acceptance);
     case 'queued_steer_requested':
-      return markPromptForSteering(state, event.commandId, event.requestId);
+      return markQueuedPromptForRunningTurn(state, event.commandId, event.requestId);
     case 'queued_steer_dispatched':
       return updateCommandEntry(state, event.commandId, (entry) =>
         entry.steeringIntent && !entry.steeringIntent.dispatched
@@ -294,7 +300,7 @@ export function actorProjectionReducer(
       return coalesceProjectionSync(state, event);
     case 'projection_sync_applied':
       return state.projectionSync?.id === event.requestId
-        ? markProjectionSynced(applyCheckpoint(state, event.projection))
+        ? completeSyncWithCloudService(applyCheckpoint(state, event.projection))
         : state;
     case 'projection_sync_failed':
       return failProjectionSync(state, event);

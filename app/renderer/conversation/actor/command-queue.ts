@@ -110,18 +110,18 @@ export const setQueueMutation = (
   );
 
 /** Records that the user wants to send a queued prompt to the agent during the running turn. */
-export function markPromptForSteering(
+export function markQueuedPromptForRunningTurn(
   state: ConversationActorState,
-  commandId: string,
-  requestId?: string,
+  queuedCommandId: string,
+  sendRequestId?: string,
 ): ConversationActorState {
-  const steering = setQueueMutation(state, commandId, 'steering');
+  const steering = setQueueMutation(state, queuedCommandId, 'steering');
   if (steering === state) return state;
-  return updateCommandEntry(steering, commandId, (entry) => ({
+  return updateCommandEntry(steering, queuedCommandId, (entry) => ({
     ...entry,
     steeringIntent: {
       activeCommandId: state.control?.active_command_id ?? null,
-      requestId: requestId ?? `promote:${commandId}:${promotionSequence(entry)}`,
+      requestId: sendRequestId ?? `promote:${queuedCommandId}:${promotionSequence(entry)}`,
       dispatched: false,
     },
   }));

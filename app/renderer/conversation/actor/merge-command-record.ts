@@ -4,7 +4,7 @@ import type {
   ActorSnapshot,
 } from '../../services/cloud/actors/actor-records';
 import {
-  addRetriedCommandId,
+  addMissingRetriedCommandId,
   commandStateRank,
   compareSnapshotCursors,
   isTerminalCommandState,
@@ -108,7 +108,7 @@ export const localEntry = (
   place: Pick<ActorCommandEntry, 'transcriptAnchorSequence' | 'optimisticQueued'>,
 ): ActorCommandEntry => ({ ...newEntry(command, localOrdinal), ...place });
 
-export const getExecutionSequence = (record: ActorCommandRecord): number | null =>
+export const getExecutionSequenceNumber = (record: ActorCommandRecord): number | null =>
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 function clearFinishedQueueMutation(
@@ -147,10 +147,10 @@ function mergeIntoEntry(
   );
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, addRetriedCommandId(record.command, current.command))
+      ? keepIfEqual(current.command, addMissingRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
-    executionSequence: getExecutionSequence(record) ?? current.executionSequence,
+    executionSequence: getExecutionSequenceNumber(record) ?? current.executionSequence,
     state: isOlderState && !overwrite ? current.state : record.state,
     userMessageId: record.user_message_id,
     assistantMessageId: record.assistant_message_id,

@@ -70,7 +70,9 @@ export function coalesceProjectionSync(
   };
 }
 
-export function markProjectionSynced(state: ConversationActorState): ConversationActorState {
+export function completeSyncWithCloudService(
+  state: ConversationActorState,
+): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;
   const { targetRevision, debounce } = request;
@@ -110,7 +112,7 @@ export function failProjectionSync(
     : settled;
 }
 
-export function clearCompletedSyncRequest(
+export function removeFulfilledSyncRequest(
   state: ConversationActorState,
   { control }: ActorProjection,
 ): ConversationActorState {

@@ -5,19 +5,19 @@ import type {
 } from '../../../shared/permission-prompt';
 
 /**
- * Selects the permission request to show in a conversation. With `fallBackToFirst`, this can be a request from another
+ * Selects the permission request to show in a conversation. With `allowsOtherConversations`, this can be a request from another
  * conversation.
  */
 export function selectPermissionPrompt(
   prompts: readonly PermissionPrompt[],
   conversationId: string | null,
-  fallBackToFirst = false,
+  allowsOtherConversations = false,
 ): PermissionPrompt | null {
   const own = conversationId
     ? (prompts.find((prompt) => prompt.conversationId === conversationId) ??
       prompts.find((prompt) => !prompt.conversationId))
     : undefined;
-  return own ?? ((fallBackToFirst && prompts[0]) || null);
+  return own ?? ((allowsOtherConversations && prompts[0]) || null);
 }
 
 /**

@@ -18,7 +18,7 @@ async function respond(prompt: PermissionPrompt, decision: PermissionDecision): 
 /** Returns the permission request to show for a conversation, and a function that answers it. */
 export function usePermissionPrompt(
   conversationId: string | null,
-  { fallBackToFirst = false } = {},
+  { allowsOtherConversations = false } = {},
 ) {
   const prompts = usePermissionRequests() ?? NONE;
   const [answeredId, setAnsweredId] = useState<string | null>(null);
@@ -33,7 +33,11 @@ export function usePermissionPrompt(
     },
     [],
   );
-  const pendingPermissionPrompt = selectPermissionPrompt(open, conversationId, fallBackToFirst);
+  const pendingPermissionPrompt = selectPermissionPrompt(
+    open,
+    conversationId,
+    allowsOtherConversations,
+  );
   return {
     pendingPermissionPrompt,
     /**

@@ -5,7 +5,7 @@ import {
   type ComposerPills,
   changeAnnotationComment,
   changeSelectedTextComment,
-  getStorablePills,
+  removeScreenshotsFromContextItems,
 } from './composer-pills';
 import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './context-pill';
 import { measureContextPills } from './context-pill-budget';
@@ -105,7 +105,7 @@ describe('an annotation on a page', () => {
   it('is stored with its comment, but without its screenshot', () => {
     const seen = { attachmentLocalId: 'file', screenshotAttachmentId: `att_${'0'.repeat(32)}` };
     const marked = { ...mark('1'), comment: 'Make it green' };
-    expect(getStorablePills([{ ...marked, ...seen }])).toEqual([
+    expect(removeScreenshotsFromContextItems([{ ...marked, ...seen }])).toEqual([
       { ...marked, warning: 'upload_failed' },
     ]);
   });

@@ -33,8 +33,10 @@ const listAll = ({ pills, reserved }: ComposerPills): ContextPill[] => [
   ...reserved.flat(),
 ];
 /** Returns the context items in the form in which they are stored on this device, without screenshots. */
-export const getStorablePills = (pills: readonly ContextPill[]): ContextPill[] =>
-  pills.map((pill) => {
+export const removeScreenshotsFromContextItems = (
+  contextItems: readonly ContextPill[],
+): ContextPill[] =>
+  contextItems.map((pill) => {
     if (!isAnnotation(pill)) return pill;
     const { attachmentLocalId, screenshotAttachmentId, ...mark } = pill;
     return { ...mark, warning: mark.warning ?? 'upload_failed' };

@@ -6,7 +6,7 @@ import {
 } from '../actor/actor-projection-reducer';
 import { frame, record, snapshot, text } from '../actor/actor-records-fixture';
 import type { ConversationActorState } from '../actor/actor-state';
-import { differsOnlyInAnswerText, withLatestAnswerText } from './answer-text-changes';
+import { haveOnlyAnswerTextsChanged, withLatestAnswerText } from './answer-text-changes';
 import { buildTranscriptRows } from './build-transcript-rows';
 
 const RUNNING = { phase: 'running', active_command_id: 'a' } as const;
@@ -75,7 +75,7 @@ it.each<[string, boolean, SnapshotUnit[], Change]>([
   ],
 ])('tells whether only answer text has changed after %s: %s', (_news, isOnlyWords, units, news) => {
   const drawn = after(createConversationActorState('c1'), 1, { units });
-  expect(differsOnlyInAnswerText(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
+  expect(haveOnlyAnswerTextsChanged(drawn, after(drawn, 2, news))).toBe(isOnlyWords);
 });
 
 it('updates a rendered row with the latest text of its answer', () => {

@@ -2,8 +2,8 @@ import type { ActorSnapshot, SnapshotUnit } from '../../services/cloud/actors/ac
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { isSameJson } from '../actor/same-json';
 import { hasAnswerText } from './apply-answer-preview';
-import { buildAssistantRow, markRepeatAsQueued } from './build-assistant-row';
-import { addSteeringPrompts } from './steering-prompts';
+import { buildAssistantRow, markAnswerAsQueuedForRetry } from './build-assistant-row';
+import { addPromptsToAnswer } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
@@ -47,16 +47,19 @@ const differsOnlyInText = (a: ActorCommandEntry | undefined, b: ActorCommandEntr
  * Whether only the text of answers has changed since the page was rendered. If so, it is enough to render the growing
  * answer's row, instead of the whole page many times a second.
  */
-export function differsOnlyInAnswerText(
-  rendered: ConversationActorState,
-  current: ConversationActorState,
+export function haveOnlyAnswerTextsChanged(
+  renderedState: ConversationActorState,
+  currentState: ConversationActorState,
 ): boolean {
   return (
-    isEqualExcept(rendered, current, 'commandsById', 'control') &&
-    isSameJson({ ...rendered.control, revision: 0 }, { ...current.control, revision: 0 }) &&
-    rendered.commandsById.size === current.commandsById.size &&
-    [...current.commandsById].every(([id, entry]) =>
-      differsOnlyInText(rendered.commandsById.get(id), entry),
+    isEqualExcept(renderedState, currentState, 'commandsById', 'control') &&
+    isSameJson(
+      { ...renderedState.control, revision: 0 },
+      { ...currentState.control, revision: 0 },
+    ) &&
+    renderedState.commandsById.size === currentState.commandsById.size &&
+    [...currentState.commandsById].every(([id, entry]) =>
+      differsOnlyInText(renderedState.commandsById.get(id), entry),
     )
   );
 }
@@ -70,5 +73,8 @@ export function withLatestAnswerText(
   const latest = entry && buildAssistantRow(entry);
   // Keeps the row if the record contains no text yet, because the row may already show streamed text.
   if (!latest || !hasAnswerText(latest)) return row;
-  return addSteeringPrompts(row.isRepeatQueued ? markRepeatAsQueued(latest) : latest, row.steering);
+  return addPromptsToAnswer(
+    row.isRetryQueued ? markAnswerAsQueuedForRetry(latest) : latest,
+    row.steering,
+  );
 }

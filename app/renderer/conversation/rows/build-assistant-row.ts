@@ -121,9 +121,9 @@ export const getAnswerRowId = (commandId: string): string => `command:${commandI
 const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /** Marks an answer whose turn will be repeated, so that the user can't request that again. */
-export function markRepeatAsQueued(row: AssistantTranscriptRow): AssistantTranscriptRow {
-  const marked = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
-  withQueuedRepeat.set(row, marked);
+export function markAnswerAsQueuedForRetry(answer: AssistantTranscriptRow): AssistantTranscriptRow {
+  const marked = withQueuedRepeat.get(answer) ?? { ...answer, isRetryQueued: true };
+  withQueuedRepeat.set(answer, marked);
   return marked;
 }
 

@@ -201,7 +201,7 @@ describe('the rows of a transcript', () => {
     const turns = [turn('a', 1), turn('b', 2, { command: { metadata: again('a') } }), turn('c', 3)];
     const repeated = (...events: Parameters<typeof stateAfter>[0]) =>
       buildTranscriptRows(stateAfter(events)).flatMap((row) =>
-        row.type === 'ai' && row.isRepeatQueued ? row.turnId : [],
+        row.type === 'ai' && row.isRetryQueued ? row.turnId : [],
       );
     expect(repeated(projection(1, [...turns, waits], control('d')))).toEqual(['b']);
     expect(repeated(projection(1, turns, control()))).toEqual([]);

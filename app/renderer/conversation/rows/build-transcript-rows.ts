@@ -4,14 +4,14 @@ import { createConversationActorState } from '../actor/actor-projection-reducer'
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
 import { mergeCommandRecords } from '../actor/merge-command-record';
-import { addAutoModel, buildAssistantRow, markRepeatAsQueued } from './build-assistant-row';
+import { addAutoModel, buildAssistantRow, markAnswerAsQueuedForRetry } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
-import { findAutoModelsOfQueuedPrompts } from './inherited-auto-models';
-import { findRetryChains } from './retry-chains';
-import { addSteeringPrompts, locateSteeringPrompts } from './steering-prompts';
+import { findModelsInheritedFromPreviousTurn } from './inherited-auto-models';
+import { groupRetriesByOriginalPrompt } from './retry-chains';
+import { addPromptsToAnswer, findPromptPositionsInAnswer } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
-type Commands = ReadonlyMap<string, ActorCommandEntry>;
+type CommandEntriesById = ReadonlyMap<string, ActorCommandEntry>;
 
 function getPosition(entry: ActorCommandEntry): number | null {
   const { executionSequence, actorSequence, transcriptAnchorSequence, state } = entry;
@@ -38,9 +38,9 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
 }
 
 /** Caches the commands around an opened search result, so that unchanged rows aren't rendered again. */
-const windowCache = new WeakMap<ActorProjection, Commands>();
+const windowCache = new WeakMap<ActorProjection, CommandEntriesById>();
 
-function getWindowCommands(projection: ActorProjection): Commands {
+function getWindowCommands(projection: ActorProjection): CommandEntriesById {
   const cachedCommands = windowCache.get(projection);
   if (cachedCommands) return cachedCommands;
   const empty = createConversationActorState(projection.conversation_id);
@@ -53,7 +53,7 @@ function getWindowCommands(projection: ActorProjection): Commands {
  * Groups prompts that were sent to an agent during its turn, by the ID of that turn. Leaves out retries of such
  * prompts.
  */
-function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
+function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: CommandEntriesById) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
     const turnId = entry.deliveredToCommandId;
@@ -66,10 +66,10 @@ function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) 
 }
 
 /** Returns the commands to show: those around a search result that the user has opened, or all loaded ones. */
-export const getShownCommands = ({
+export const getCommandsShownInTranscript = ({
   searchWindow,
   commandsById,
-}: ConversationActorState): Commands =>
+}: ConversationActorState): CommandEntriesById =>
   searchWindow ? getWindowCommands(searchWindow.projection) : commandsById;
 
 /**
@@ -78,7 +78,7 @@ export const getShownCommands = ({
  */
 export function buildTranscriptRows(state: ConversationActorState): TranscriptRow[] {
   const { searchWindow } = state;
-  const commands = getShownCommands(state);
+  const commands = getCommandsShownInTranscript(state);
   const queuedIds = queuedCommandIds(state);
   const queued = searchWindow ? null : queuedIds;
   const idsToRepeat = new Set(
@@ -95,7 +95,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     return hasPrompt(root) || !isUserVisibleCommand(retry.command);
   };
   const visible = ordered.filter((entry) => !isHidden(entry));
-  const chains = findRetryChains(visible, commands, canReplace);
+  const chains = groupRetriesByOriginalPrompt(visible, commands, canReplace);
 
   const followUps = groupFollowUpsByTurn(ordered, commands);
   const buildFollowUpRows = (attempts: ActorCommandEntry[]) => {
@@ -104,12 +104,12 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     return entries.sort(compareActorCommands).map(buildUserRow);
   };
 
-  const autoModels = findAutoModelsOfQueuedPrompts(ordered);
+  const autoModels = findModelsInheritedFromPreviousTurn(ordered);
   const buildAnswerRow = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
     const row = built && model ? addAutoModel(built, model) : built;
-    return row && idsToRepeat.has(row.turnId) ? markRepeatAsQueued(row) : row;
+    return row && idsToRepeat.has(row.turnId) ? markAnswerAsQueuedForRetry(row) : row;
   };
 
   const rows: TranscriptRow[] = [];
@@ -121,11 +121,11 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
       if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
       continue;
     }
-    if (isHidden(entry) || chains.folded.has(id)) continue;
+    if (isHidden(entry) || chains.groupedRetryIds.has(id)) continue;
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
 
     // The retries of the prompt. Only the answer of the last attempt is shown.
-    const retries = chains.attemptsByRoot.get(id) ?? [];
+    const retries = chains.retriesByOriginalId.get(id) ?? [];
     const answer = buildAnswerRow(retries.at(-1) ?? entry);
     const followUpRows = buildFollowUpRows([entry, ...retries]);
     if (!answer) {
@@ -133,10 +133,10 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
       continue;
     }
     const steeringRows = followUps.get(answer.turnId)?.map(buildUserRow);
-    const steering = steeringRows ? locateSteeringPrompts(answer, steeringRows) : [];
+    const steering = steeringRows ? findPromptPositionsInAnswer(answer, steeringRows) : [];
     const isInAnswer = (row: TranscriptRow) => steering.some(({ prompt }) => prompt === row);
     const otherRows = followUpRows.filter((row) => !isInAnswer(row));
-    rows.push(...otherRows, addSteeringPrompts(answer, steering));
+    rows.push(...otherRows, addPromptsToAnswer(answer, steering));
   }
   return rows;
 }

@@ -25,7 +25,7 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
  * Finds queued prompts that use the previous turn's model, which Auto (the automatic model selection) had chosen.
  * Returns the models by command ID.
  */
-export function findAutoModelsOfQueuedPrompts(
+export function findModelsInheritedFromPreviousTurn(
   orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const inheritedModels = new Map<string, ModelSelection>();

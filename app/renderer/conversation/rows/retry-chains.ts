@@ -1,9 +1,9 @@
 import type { ActorCommandEntry } from '../actor/actor-state';
 
 /** The retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt. */
-interface RetryChains {
-  attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
-  folded: ReadonlySet<string>;
+interface RetryGroups {
+  retriesByOriginalId: ReadonlyMap<string, ActorCommandEntry[]>;
+  groupedRetryIds: ReadonlySet<string>;
 }
 
 const getRetriedId = ({ command }: ActorCommandEntry) => command.metadata.retry_of_command_id;
@@ -29,20 +29,20 @@ function findFirstAttempt(
   return firstAttempt === entry ? null : firstAttempt;
 }
 
-export function findRetryChains(
+export function groupRetriesByOriginalPrompt(
   orderedCommands: readonly ActorCommandEntry[],
-  commands: ReadonlyMap<string, ActorCommandEntry>,
-  canReplace: (root: ActorCommandEntry, attempt: ActorCommandEntry) => boolean,
-): RetryChains {
-  const attemptsByRoot = new Map<string, ActorCommandEntry[]>();
-  const folded = new Set<string>();
+  commandsById: ReadonlyMap<string, ActorCommandEntry>,
+  canGroup: (originalPrompt: ActorCommandEntry, retry: ActorCommandEntry) => boolean,
+): RetryGroups {
+  const retriesByOriginalId = new Map<string, ActorCommandEntry[]>();
+  const groupedRetryIds = new Set<string>();
   for (const entry of orderedCommands) {
     const isRetry = getRetriedId(entry) !== undefined;
-    const root = isRetry ? findFirstAttempt(entry, commands) : null;
-    if (!root || !canReplace(root, entry)) continue;
+    const root = isRetry ? findFirstAttempt(entry, commandsById) : null;
+    if (!root || !canGroup(root, entry)) continue;
     const rootId = root.command.command_id;
-    attemptsByRoot.set(rootId, [...(attemptsByRoot.get(rootId) ?? []), entry]);
-    folded.add(entry.command.command_id);
+    retriesByOriginalId.set(rootId, [...(retriesByOriginalId.get(rootId) ?? []), entry]);
+    groupedRetryIds.add(entry.command.command_id);
   }
-  return { attemptsByRoot, folded };
+  return { retriesByOriginalId: retriesByOriginalId, groupedRetryIds: groupedRetryIds };
 }

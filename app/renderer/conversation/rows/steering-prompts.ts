@@ -1,6 +1,6 @@
 import type {
   AssistantTranscriptRow,
-  SteeringPrompt,
+  PromptInAnswer,
   TranscriptRow,
   UserTranscriptRow,
 } from './transcript-row';
@@ -15,24 +15,24 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
 /** Finds where an answer should show the prompts that the user sent while the agent was working. */
-export function locateSteeringPrompts(
+export function findPromptPositionsInAnswer(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
-  prompts: readonly UserTranscriptRow[],
-): SteeringPrompt[] {
+  promptsSentDuringTurn: readonly UserTranscriptRow[],
+): PromptInAnswer[] {
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
     // The text of a block differs from the prompt if secrets were redacted.
     if (index < 0) {
       index = unusedBlocks.findIndex(
-        ({ data }) => !prompts.some(({ content }) => content === data?.content),
+        ({ data }) => !promptsSentDuringTurn.some(({ content }) => content === data?.content),
       );
     }
     return index < 0 ? undefined : unusedBlocks.splice(index, 1)[0];
   };
 
-  const placedPrompts: SteeringPrompt[] = [];
-  for (const prompt of prompts) {
+  const placedPrompts: PromptInAnswer[] = [];
+  for (const prompt of promptsSentDuringTurn) {
     const block = takeBlock(prompt);
     if (block || isStreaming) placedPrompts.push({ prompt, blockId: block?.block_id ?? null });
   }
@@ -45,17 +45,17 @@ const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>
  * Adds the prompts that were sent during a turn to the row of the turn's answer. Returns the same object for the same
  * prompts, so that the row isn't rendered again.
  */
-export function addSteeringPrompts(
-  row: AssistantTranscriptRow,
-  steering: readonly SteeringPrompt[] = [],
+export function addPromptsToAnswer(
+  answer: AssistantTranscriptRow,
+  promptsInAnswer: readonly PromptInAnswer[] = [],
 ): AssistantTranscriptRow {
-  if (steering.length === 0) return row;
-  const cachedRow = withSteering.get(row);
+  if (promptsInAnswer.length === 0) return answer;
+  const cachedRow = withSteering.get(answer);
   const isSame =
-    cachedRow?.steering?.length === steering.length &&
-    cachedRow.steering.every(({ prompt }, index) => prompt === steering[index]?.prompt);
+    cachedRow?.steering?.length === promptsInAnswer.length &&
+    cachedRow.steering.every(({ prompt }, index) => prompt === promptsInAnswer[index]?.prompt);
   if (isSame) return cachedRow;
-  const steered = { ...row, steering };
-  withSteering.set(row, steered);
+  const steered = { ...answer, steering: promptsInAnswer };
+  withSteering.set(answer, steered);
   return steered;
 }

@@ -83,7 +83,7 @@ export interface FinalAnswerBlock {
 }
 
 /** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
-export interface SteeringPrompt {
+export interface PromptInAnswer {
   prompt: UserTranscriptRow;
   /** Identifies the position of the prompt within the answer. If null, the prompt is shown at the end. */
   blockId: string | null;
@@ -105,12 +105,12 @@ export interface AssistantTranscriptRow {
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
   /** The prompts that were sent to the agent during its turn. Absent if there were none. */
-  steering?: readonly SteeringPrompt[];
+  steering?: readonly PromptInAnswer[];
   assistantError: SubmissionFailure | ActorTurnError | null;
   /** Whether the prompt could not be sent, so that the user can remove it from the chat. */
   isUnsent?: boolean;
   /** Whether a repetition of the turn is waiting in the queue. */
-  isRepeatQueued?: boolean;
+  isRetryQueued?: boolean;
   createdAt: number;
   startedAt: number;
   completedAt: number | null;

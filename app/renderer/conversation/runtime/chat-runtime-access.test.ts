@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type ChatRuntimeFacts, resolveChatRuntimeAccess } from './chat-runtime-access';
 import {
-  createChatPlacement,
-  type PlacementFacts,
+  createConversationRuntimeAccess,
+  type RuntimeAccessOverrides,
   shared,
   stubDeviceIdentity,
 } from './placement-fixture';
@@ -11,9 +11,9 @@ beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
 it('distinguishes a lost connection from an unavailable host during a turn', () => {
-  const turn = (place: PlacementFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
+  const turn = (place: RuntimeAccessOverrides, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
-      placement: createChatPlacement(place),
+      placement: createConversationRuntimeAccess(place),
       connectionStatus: 'connected',
       hasConnectedOnce: true,
       isLoadingConversation: false,

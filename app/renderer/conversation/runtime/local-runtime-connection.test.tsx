@@ -9,7 +9,10 @@ import {
 } from '../../../shared/channels/backend';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
-import { createSessionSnapshot, stubBridge } from '../../services/session/session-fixture';
+import {
+  createSessionSnapshot,
+  stubMainProcessBridge,
+} from '../../services/session/session-fixture';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
 
 const GONE: BackendStatus = {
@@ -21,7 +24,7 @@ const GONE: BackendStatus = {
   missingLink: { name: 'runtime', hasFailed: true, reason: null },
 };
 
-let bridge: ReturnType<typeof stubBridge>;
+let bridge: ReturnType<typeof stubMainProcessBridge>;
 let backend: BackendStatus | Promise<BackendStatus>;
 
 /** Each test uses a new session, because the last status of a session is remembered. */
@@ -37,7 +40,7 @@ const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(mil
 
 beforeEach(() => {
   vi.useFakeTimers();
-  bridge = stubBridge();
+  bridge = stubMainProcessBridge();
   backend = READY_BACKEND;
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   bridge.answer(authChannels.resumeSession, () => createSessionSnapshot());

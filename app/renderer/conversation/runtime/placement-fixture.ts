@@ -2,7 +2,7 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { loadDeviceIdentity } from '../../services/session/device-identity';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
 import { getRuntimePlacement } from './runtime-placement';
@@ -11,7 +11,7 @@ const HERE = { location: 'local', status: 'connected', device_id: 'this-device' 
 
 /** Provides the identity of the device that the window runs on. */
 export async function stubDeviceIdentity(): Promise<void> {
-  stubBridge().answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
+  stubMainProcessBridge().answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
     device_id: 'this-device',
     origin_runtime_id: 'this-run',
     suggested_name: 'Desk',
@@ -21,7 +21,7 @@ export async function stubDeviceIdentity(): Promise<void> {
   await loadDeviceIdentity(false);
 }
 
-export interface PlacementFacts {
+export interface RuntimeAccessOverrides {
   conversation?: Partial<Conversation>;
   local?: Partial<LocalRuntimeReadiness>;
   handoff?: Partial<RuntimeHandoffView>;
@@ -30,7 +30,12 @@ export interface PlacementFacts {
   >;
 }
 
-export function createChatPlacement({ conversation, local, handoff, busy }: PlacementFacts = {}) {
+export function createConversationRuntimeAccess({
+  conversation,
+  local,
+  handoff,
+  busy,
+}: RuntimeAccessOverrides = {}) {
   const runtimeHandoff = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const shown: Conversation = {
     id: 'c',

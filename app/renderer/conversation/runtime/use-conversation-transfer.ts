@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
-  createTransferRequest,
+  createRequestToMoveChat,
   type ExecutionDestination,
   type ExecutionDestinations,
   executionDestinationsApi,
@@ -47,7 +47,7 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
 
   /** Moves the chat to another computer. Returns false if the user has opened something else in the meantime. */
   async function transferTo(destination: ExecutionDestination): Promise<boolean> {
-    const request = createTransferRequest(conversationId ? destinations : null, destination);
+    const request = createRequestToMoveChat(conversationId ? destinations : null, destination);
     const requestGeneration = generation.current;
     const isCurrent = () => requestGeneration === generation.current;
     setTransferring(true);

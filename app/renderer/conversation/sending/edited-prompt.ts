@@ -4,17 +4,17 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /** Another person's prompt may quote text that the user can't see. Such text must not be sent in the user's name. */
-export function removeContextHiddenFromUser(
-  command: ActorCommand,
-  accountId: string,
+export function removeHiddenContextIfWrittenByOthers(
+  prompt: ActorCommand,
+  ownAccountId: string,
 ): ActorCommand {
-  if (command.author_id === accountId) return command;
-  const pills = parseContextPills(command.metadata.context_pills) ?? [];
+  if (prompt.author_id === ownAccountId) return prompt;
+  const pills = parseContextPills(prompt.metadata.context_pills) ?? [];
   const attachment_filenames = excludeAnnotationScreenshots(
-    getAttachmentNames(command) ?? [],
+    getAttachmentNames(prompt) ?? [],
     pills,
   );
-  return { ...command, metadata: { attachment_filenames } };
+  return { ...prompt, metadata: { attachment_filenames } };
 }
 
 /**

@@ -4,14 +4,14 @@ import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
   convertLegacyDraftKey,
-  getNewChatDraftKey,
+  removeCommandIdFromDraftKey,
 } from '../../services/navigation/chat-session-key';
-import { getStorablePills } from '../pills/composer-pills';
+import { removeScreenshotsFromContextItems } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
 import { removeMarkdownEscapes } from './literal-marks';
 import type { PromptDraft } from './prompt-draft';
-import { moveSentText } from './sent-texts';
+import { moveSentTextToCreatedChat } from './sent-texts';
 
 /** A prompt that the user has submitted, but whose command has not been sent yet. */
 interface OutgoingRecord {
@@ -84,7 +84,7 @@ export function storeOutgoingPrompt(
       end();
       command.conversation_id = conversationId;
       const draftKey = composerDraftScopeKey(null, conversationId);
-      moveSentText(
+      moveSentTextToCreatedChat(
         record.scopeKey,
         draftKey,
         (text) => removeMarkdownEscapes(text) === draft.content,
@@ -107,7 +107,7 @@ function restoreQuotes(
   draftKey: string,
   unsentTexts: UnsentTexts,
 ): void {
-  const quotes = getStorablePills(parseContextPills(metadata.context_pills) ?? []);
+  const quotes = removeScreenshotsFromContextItems(parseContextPills(metadata.context_pills) ?? []);
   if (quotes.length === 0) return;
   const added = JSON.parse(unsentTexts.read('quotes', draftKey) ?? '[]');
   unsentTexts.write('quotes', draftKey, JSON.stringify([...quotes, ...added]));
@@ -126,7 +126,7 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     const join = kind === 'draft' ? joinTexts : joinLists;
     for (const [separateKey, separateText] of unsentTexts.list(kind)) {
-      const sharedKey = getNewChatDraftKey(separateKey);
+      const sharedKey = removeCommandIdFromDraftKey(separateKey);
       if (sharedKey === separateKey) continue;
       const sharedText = unsentTexts.read(kind, sharedKey);
       unsentTexts.write(kind, sharedKey, join(separateText, sharedText));

@@ -12,7 +12,7 @@ import {
 import { accountChanged, type CurrentPage, type SendingPage } from './sending-page';
 import { SubmissionError } from './submission-error';
 import type { AutoChoice, PromptAttachment, RoutingRequest } from './submission-inputs';
-import type { TurnPreparation } from './turn-preparation';
+import type { CancelablePreparation } from './turn-preparation';
 
 export interface CommandOptions {
   targetConversationId?: string;
@@ -92,20 +92,20 @@ async function chooseModel(
 
 export interface PreparationCallbacks {
   /** Shows the prompt in the chat while it is being prepared. */
-  showPreparing(draft: PromptDraft): void;
-  joinChat(conversationId: string): Promise<unknown> | undefined;
+  showPromptInPreparation(draft: PromptDraft): void;
+  assignToConversation(conversationId: string): Promise<unknown> | undefined;
 }
 
 /**
  * Prepares a prompt for sending: creates its conversation, selects its model and uploads its files. Rejects if any step
  * fails.
  */
-export async function preparePromptCommand(
+export async function preparePromptForSending(
   page: CurrentPage,
   initialDraft: PromptDraft,
   options: CommandOptions,
-  preparation: TurnPreparation | null,
-  { showPreparing, joinChat }: PreparationCallbacks,
+  preparation: CancelablePreparation | null,
+  { showPromptInPreparation, assignToConversation }: PreparationCallbacks,
 ): Promise<ActorCommand> {
   const waitFor = async <Result>(step: Promise<Result> | undefined) => {
     const result = await (step && preparation ? preparation.during(step) : step);
@@ -119,7 +119,7 @@ export async function preparePromptCommand(
   const conversationId =
     options.targetConversationId ??
     (await waitFor(page().ensureConversation(draft.content, isCancelled)));
-  await waitFor(joinChat(conversationId));
+  await waitFor(assignToConversation(conversationId));
   const { attachments } = page().inputs;
   if (attachments && draft.attachments.length > 0) {
     const prepared = await waitFor(attachments.prepare(conversationId, draft.attachments));
@@ -130,7 +130,7 @@ export async function preparePromptCommand(
     draft = { ...draft, attachments: ready, attachmentFilenames: listAttachmentReferences(ready) };
     await waitFor(checkAttachments(conversationId, ready));
     attachments.onSubmitted?.(ready);
-    showPreparing(draft);
+    showPromptInPreparation(draft);
   }
 
   const intent = options.intent ?? SEND;

@@ -42,7 +42,7 @@ export interface DraftOptions {
   includeComposerAttachments?: boolean;
   contextItems?: ContextPill[];
   /** An earlier prompt whose files and context items are sent again. */
-  repeats?: ActorCommand;
+  promptToRepeat?: ActorCommand;
 }
 
 /**
@@ -51,13 +51,17 @@ export interface DraftOptions {
  */
 export function createPromptDraft(
   text: string,
-  { clientMessageId, includeComposerAttachments, contextItems, repeats }: DraftOptions,
+  { clientMessageId, includeComposerAttachments, contextItems, promptToRepeat }: DraftOptions,
   inputs: SubmissionInputs,
 ): PromptDraft {
   const files = (includeComposerAttachments && inputs.attachments?.list()) || [];
   const attachments = files.filter(({ status }) => status === 'ready');
-  const earlierNames = repeats && getAttachmentNames(repeats);
-  const { context_pills: earlierPills, actor_origin, request_turn_id } = repeats?.metadata ?? {};
+  const earlierNames = promptToRepeat && getAttachmentNames(promptToRepeat);
+  const {
+    context_pills: earlierPills,
+    actor_origin,
+    request_turn_id,
+  } = promptToRepeat?.metadata ?? {};
   const pills = contextItems ?? parseContextPills(earlierPills) ?? [];
   return {
     commandId: clientMessageId ?? createCommandId(),

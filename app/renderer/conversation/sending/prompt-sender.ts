@@ -10,7 +10,7 @@ import { wouldQueueLocally } from '../actor/command-queue';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { type OutgoingPrompt, storeOutgoingPrompt } from './outgoing-prompt';
 import type { PromptOrigin } from './pending-prompts';
-import { type CommandOptions, preparePromptCommand } from './prepare-command';
+import { type CommandOptions, preparePromptForSending } from './prepare-command';
 import { createTemporaryPromptRows } from './preparing-rows';
 import { createPromptDraft, type DraftOptions, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
@@ -21,7 +21,7 @@ import {
   SubmissionError,
   TurnPreparationCancelledError,
 } from './submission-error';
-import { TurnPreparation } from './turn-preparation';
+import { CancelablePreparation } from './turn-preparation';
 
 export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** Whether to show the turn, with a button to stop it, while the prompt is still being prepared. */
@@ -72,7 +72,7 @@ const logAnswered = ({ conversation_id, command_id }: ActorCommand, answer: Acce
 
 /** Sends the prompts of a chat page to the conversation's actor, and informs the page about them. */
 export class PromptSender {
-  private readonly preparations = new Set<TurnPreparation>();
+  private readonly preparations = new Set<CancelablePreparation>();
   /** The transcript rows of prompts that are being prepared, by command ID. */
   private readonly waitingRows = new Map<string, TranscriptRow[]>();
   readonly origin: PromptOrigin;
@@ -153,9 +153,9 @@ export class PromptSender {
     showPreparing(draft);
     try {
       if (options.follows) await waitForPrompt(options.follows);
-      return await preparePromptCommand(this.page, draft, options, preparation, {
-        showPreparing,
-        joinChat: (conversationId) => crashCopy?.joinChat(conversationId),
+      return await preparePromptForSending(this.page, draft, options, preparation, {
+        showPromptInPreparation: showPreparing,
+        assignToConversation: (conversationId) => crashCopy?.joinChat(conversationId),
       });
     } catch (error) {
       this.dropTurn(draft, options);
@@ -231,14 +231,14 @@ export class PromptSender {
     return this.dispatch(command, allowAutomaticReplay);
   };
 
-  private beginTurn(draft: PromptDraft, options: SubmitOptions): TurnPreparation | null {
+  private beginTurn(draft: PromptDraft, options: SubmitOptions): CancelablePreparation | null {
     if (!options.showImmediateTurnStatus) return null;
     const { commandId, content } = draft;
     const { clickMonotonicMs } = options;
     const turn = { commandId, goal: content, startedAt: Date.parse(draft.createdAt) };
     const isShown = this.page().inputs.onTurnPreparing?.({ ...turn, clickMonotonicMs });
     if (isShown === false) return null;
-    const preparation = new TurnPreparation(commandId);
+    const preparation = new CancelablePreparation(commandId);
     this.preparations.add(preparation);
     return preparation;
   }

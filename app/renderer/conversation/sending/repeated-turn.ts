@@ -6,31 +6,31 @@ const distinct = (values: unknown[]) => [
 ];
 
 /** Returns the prompts that were sent to the agent during a turn, in the order in which they were executed. */
-export const listSteeringCommands = (
+export const listPromptsSentDuringTurn = (
   turnId: string,
-  commands: ReadonlyMap<string, ActorCommandEntry>,
+  commandsById: ReadonlyMap<string, ActorCommandEntry>,
 ): ActorCommand[] =>
-  [...commands.values()]
+  [...commandsById.values()]
     .filter(({ deliveredToCommandId }) => deliveredToCommandId === turnId)
     .sort((a, b) => (a.executionSequence ?? 0) - (b.executionSequence ?? 0))
     .map(({ command }) => command);
 
 /** Combines the prompt of a turn with the prompts that were sent to the agent during the turn. */
-export function mergeSteeringCommands(
-  command: ActorCommand,
-  steering: ActorCommand[],
+export function mergePromptsOfTurn(
+  initialPrompt: ActorCommand,
+  promptsSentDuringTurn: ActorCommand[],
 ): ActorCommand {
-  if (steering.length === 0) return command;
-  const allCommands = [command, ...steering];
+  if (promptsSentDuringTurn.length === 0) return initialPrompt;
+  const allCommands = [initialPrompt, ...promptsSentDuringTurn];
   const files = allCommands.flatMap(({ metadata }) => metadata.attachment_filenames ?? []);
   return {
-    ...command,
+    ...initialPrompt,
     content: allCommands
       .map(({ content }) => content)
       .filter((text) => text.trim())
       .join('\n\n'),
     metadata: {
-      ...command.metadata,
+      ...initialPrompt.metadata,
       attachment_filenames: [...new Set(files)],
       context_pills: distinct(allCommands.flatMap(({ metadata }) => metadata.context_pills ?? [])),
     },

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
-  createChatPlacement,
+  createConversationRuntimeAccess,
   noWorkspace,
-  type PlacementFacts,
+  type RuntimeAccessOverrides,
   shared,
   sleeping,
   stubDeviceIdentity,
@@ -22,7 +22,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 type Case = [
   situation: string,
-  SendConditions & { at?: PlacementFacts },
+  SendConditions & { at?: RuntimeAccessOverrides },
   says: RegExp,
   Obstacle['stops'],
 ];
@@ -199,7 +199,7 @@ const CASES: Case[] = [
 it.each(CASES)(
   'reports the most important obstacle to sending a prompt when %s',
   (_, { at, ...facts }, says, stops) => {
-    const given = { place: createChatPlacement(at), ...facts };
+    const given = { place: createConversationRuntimeAccess(at), ...facts };
     expect(listSendObstacles(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
     expect(getSendBlockReason(given) === undefined).toBe(
       stops === 'nothing' || stops === 'leaving',
@@ -211,7 +211,7 @@ it.each(CASES)(
   },
 );
 
-it.each<[string, SendConditions & { at?: PlacementFacts }]>([
+it.each<[string, SendConditions & { at?: RuntimeAccessOverrides }]>([
   ['on this computer', {}],
   [
     'in the cloud, even if the local agent runtime is unavailable',
@@ -240,5 +240,5 @@ it.each<[string, SendConditions & { at?: PlacementFacts }]>([
     { at: { local: isBack }, isTurnInterrupted: true },
   ],
 ])('reports no obstacle for a chat %s', (_, { at, ...facts }) => {
-  expect(listSendObstacles({ place: createChatPlacement(at), ...facts })).toEqual([]);
+  expect(listSendObstacles({ place: createConversationRuntimeAccess(at), ...facts })).toEqual([]);
 });

@@ -44,17 +44,17 @@ export function storeSentText(scopeKey: string, text: string): void {
   store(scopeKey, [...parse(getUnsentTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
-export function moveSentText(
-  fromKey: string,
-  toKey: string,
-  matches: (text: string) => boolean,
+export function moveSentTextToCreatedChat(
+  keyOfNewChats: string,
+  keyOfCreatedChat: string,
+  isTextToMove: (text: string) => boolean,
 ): void {
-  const entries = parse(getUnsentTexts().read('sent', fromKey));
-  const moved = entries.findLast(({ text }) => matches(text));
+  const entries = parse(getUnsentTexts().read('sent', keyOfNewChats));
+  const moved = entries.findLast(({ text }) => isTextToMove(text));
   if (!moved) return;
   store(
-    fromKey,
+    keyOfNewChats,
     entries.filter((entry) => entry !== moved),
   );
-  store(toKey, [...parse(getUnsentTexts().read('sent', toKey)), moved]);
+  store(keyOfCreatedChat, [...parse(getUnsentTexts().read('sent', keyOfCreatedChat)), moved]);
 }

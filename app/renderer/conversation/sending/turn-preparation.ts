@@ -1,7 +1,7 @@
 import { TurnPreparationCancelledError } from './submission-error';
 
 /** The preparation of a turn, during which the user can still stop it. */
-export class TurnPreparation {
+export class CancelablePreparation {
   private readonly stop = new AbortController();
   private readonly stopped = new Promise<never>((_, reject) => {
     this.stop.signal.addEventListener('abort', () => reject(new TurnPreparationCancelledError()));

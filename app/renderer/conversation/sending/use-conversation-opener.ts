@@ -11,7 +11,7 @@ interface EnsureConversationInputs
 }
 
 /** Returns a function that provides the page's conversation, and creates it if necessary. */
-export function useEnsureConversation({
+export function useGetOrCreateConversation({
   open,
   ...page
 }: EnsureConversationInputs): ConversationOpener['ensureConversation'] {

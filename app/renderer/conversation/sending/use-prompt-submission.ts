@@ -6,11 +6,11 @@ import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-p
 import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-command';
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
-import { getShownCommands } from '../rows/build-transcript-rows';
-import { removeContextHiddenFromUser, removeInvisibleText } from './edited-prompt';
+import { getCommandsShownInTranscript } from '../rows/build-transcript-rows';
+import { removeHiddenContextIfWrittenByOthers, removeInvisibleText } from './edited-prompt';
 import { createCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
-import { listSteeringCommands, mergeSteeringCommands } from './repeated-turn';
+import { listPromptsSentDuringTurn, mergePromptsOfTurn } from './repeated-turn';
 import type { SendingPage } from './sending-page';
 import {
   composerShouldRestore,
@@ -79,7 +79,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     /** Returns the loaded part of the history that contains this command. */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
-      return state.commandsById.has(id) ? state.commandsById : getShownCommands(state);
+      return state.commandsById.has(id) ? state.commandsById : getCommandsShownInTranscript(state);
     };
     const findCommand = (id: string | null | undefined) =>
       id ? findCommandsAround(id).get(id)?.command : undefined;
@@ -225,21 +225,21 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
     }
 
     async function repeatTurn({ command }: ActorCommandEntry): Promise<void> {
-      const steering = listSteeringCommands(
+      const steering = listPromptsSentDuringTurn(
         command.command_id,
         findCommandsAround(command.command_id),
       );
       const isFromUser = isUserVisibleCommand(command);
-      const repeated = isFromUser ? mergeSteeringCommands(command, steering) : command;
+      const repeated = isFromUser ? mergePromptsOfTurn(command, steering) : command;
       const { command_id } = await sender.submitCommand(repeated.content, {
-        repeats: repeated,
+        promptToRepeat: repeated,
         retryOfCommandId: command.command_id,
         routeModelSelection: true,
       });
       if (isFromUser) return;
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
-          repeats: steered,
+          promptToRepeat: steered,
           retryOfCommandId: steered.command_id,
           intent: { mode: 'interrupt', expectedActiveCommandId: command_id },
         });
@@ -253,7 +253,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           ? sender.resendCommand(command, { allowAutomaticReplay: false })
           : sender.submitCommand(command.content, {
               clientMessageId: command.command_id,
-              repeats: command,
+              promptToRepeat: command,
               routeModelSelection: true,
             });
       try {
@@ -310,7 +310,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         try {
           await sender.submitCommand(removeInvisibleText(text), {
             ...options,
-            repeats: edited && removeContextHiddenFromUser(edited, page().accountId),
+            promptToRepeat:
+              edited && removeHiddenContextIfWrittenByOthers(edited, page().accountId),
           });
         } catch (error) {
           if (composerShouldRestore(error)) throw error;

@@ -27,7 +27,7 @@ type QueuedMessageActions = Pick<
   'handleQueuedSteer' | 'handleQueuedDelete' | 'cancelQueuedForRecall' | 'getQueuedCommandState'
 >;
 
-type Steer = 'restore' | 'dispatch' | 'wait';
+type QueuedPromptAction = 'restore' | 'dispatch' | 'wait';
 
 const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
   queueMutation === 'steering' && steeringIntent !== null;
@@ -36,17 +36,17 @@ const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
  * Finds the next queued prompt that the user wants to send to the running turn, and decides what to do with it. Prompts
  * are sent one at a time. If another turn is running by now, the prompt returns to the queue.
  */
-export function findNextSteeringStep(
+export function findNextActionForQueuedPrompt(
   { commandsById, control }: ConversationActorState,
-  isActiveTurnReadyToSteer: boolean,
-): { step: Steer; entry: ActorCommandEntry } | null {
+  canRunningTurnAcceptPrompt: boolean,
+): { step: QueuedPromptAction; entry: ActorCommandEntry } | null {
   const steered = [...commandsById.values()].filter(isSteered);
   const entry = steered[0];
   if (!entry || steered.some(({ steeringIntent }) => steeringIntent?.dispatched)) return null;
   const active = control?.active_command_id;
   const intended = entry.steeringIntent?.activeCommandId;
   if (intended && active && active !== intended) return { step: 'restore', entry };
-  const isReady = entry.state === 'pending' && isActiveTurnReadyToSteer && active;
+  const isReady = entry.state === 'pending' && canRunningTurnAcceptPrompt && active;
   return { step: isReady ? 'dispatch' : 'wait', entry };
 }
 
@@ -91,7 +91,7 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
   const failed = useRef<{ commandId: string; says: string } | null>(null);
 
   useEffect(() => {
-    const next = findNextSteeringStep(thread.state, isActiveTurnReadyToSteer);
+    const next = findNextActionForQueuedPrompt(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
     let isLatest = true;

@@ -5,7 +5,7 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import {
-  delayRequestsUntilRendered,
+  pauseRequestsWhilePageRenders,
   waitUntilPageRendered,
 } from '../../services/session/page-rendering';
 import {
@@ -62,7 +62,7 @@ afterEach(() => {
 
 it('preloads a conversation without waiting until the page has been rendered', async () => {
   const answer = delayProjections();
-  const end = delayRequestsUntilRendered();
+  const end = pauseRequestsWhilePageRenders();
   let isDrawn = false;
   void waitUntilPageRendered().then(() => {
     isDrawn = true;

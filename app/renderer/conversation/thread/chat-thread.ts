@@ -6,7 +6,7 @@ import type {
 } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
-import type { ActorProjectionSignal } from '../../services/realtime/conversation-events';
+import type { CommandChangeEvent } from '../../services/realtime/conversation-events';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from '../actor/actor-state';
 import type { ProjectionSyncOptions } from '../actor/projection-sync';
 import type { ContextPill } from '../pills/context-pill';
@@ -115,8 +115,8 @@ export interface ConversationBootstrapCache {
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 
-export type ProjectionSignal = Omit<ActorProjectionSignal, 'reason'> & {
-  reason: ActorProjectionSignal['reason'] | 'subscription_started';
+export type ProjectionSignal = Omit<CommandChangeEvent, 'reason'> & {
+  reason: CommandChangeEvent['reason'] | 'subscription_started';
 };
 
 /** The result of `useChatThread`, for the chat page. */

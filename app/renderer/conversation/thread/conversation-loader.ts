@@ -7,7 +7,7 @@ import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationWriteToken } from '../records/conversation-metadata';
 import type { ConversationBootstrapCache, ProjectionSignal } from './chat-thread';
 import type { ConversationThread } from './conversation-thread';
-import { createLatestProjectionReader } from './latest-projection';
+import { createNewestTurnsLoader } from './latest-projection';
 import { LoadProblems } from './load-problems';
 import { OlderTurns } from './older-turns';
 import { SyncRequests } from './sync-requests';
@@ -39,7 +39,7 @@ export class ConversationLoader {
   private readonly closing = new AbortController();
   private readonly cleanUps = new CleanUps();
   private readonly trouble: LoadProblems;
-  private readonly readLatest: ReturnType<typeof createLatestProjectionReader>;
+  private readonly readLatest: ReturnType<typeof createNewestTurnsLoader>;
   private readonly sync: SyncRequests;
   private readonly older: OlderTurns;
 
@@ -66,7 +66,7 @@ export class ConversationLoader {
       () => void this.retry(),
       (error) => onStatus({ error }),
     );
-    this.readLatest = createLatestProjectionReader(conversationId, signal);
+    this.readLatest = createNewestTurnsLoader(conversationId, signal);
     this.sync = new SyncRequests({
       conversationId,
       thread,

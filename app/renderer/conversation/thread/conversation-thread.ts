@@ -34,9 +34,9 @@ export function restorePendingPrompts(
 /** Creates the state of one open conversation, with the functions that change it. */
 export function createConversationThread(
   conversationId: string | null,
-  projection: ActorProjection | null,
-  pending: readonly PendingSubmission[],
-  onLocalCommand: (conversationId: string) => void,
+  initialProjection: ActorProjection | null,
+  unconfirmedPrompts: readonly PendingSubmission[],
+  onCommandSubmitted: (conversationId: string) => void,
 ): ConversationThread {
   const store = createSnapshotStore(createConversationActorState(conversationId));
   const dispatch = (event: ActorProjectionEvent) =>
@@ -46,7 +46,7 @@ export function createConversationThread(
     readState: store.getSnapshot,
     subscribe: store.subscribe,
     localCommandSubmitted(command) {
-      onLocalCommand(command.conversation_id);
+      onCommandSubmitted(command.conversation_id);
       dispatch({ type: 'exit_search_window' });
       dispatch({ type: 'local_submitted', command });
     },
@@ -91,9 +91,9 @@ export function createConversationThread(
     applySearchWindow: (window) => dispatch({ type: 'search_window', window }),
     exitSearchWindow: () => dispatch({ type: 'exit_search_window' }),
   };
-  if (projection && projection.conversation_id === conversationId) {
-    thread.applyProjection(projection);
+  if (initialProjection && initialProjection.conversation_id === conversationId) {
+    thread.applyProjection(initialProjection);
   }
-  restorePendingPrompts(thread, pending);
+  restorePendingPrompts(thread, unconfirmedPrompts);
   return thread;
 }

@@ -6,7 +6,7 @@ const TIMEOUT_MS = 30_000;
 const NEWEST_COMMANDS = 5;
 
 /** Reads only the given commands. Rejects if the conversation no longer has the expected revision. */
-export const readProjectionOfCommands = (
+export const loadCommandsAtRevision = (
   conversationId: string,
   commandIds: string[],
   expectedRevision: number,
@@ -36,7 +36,7 @@ interface LatestRead {
  * Creates a function that requests the newest turns. Simultaneous calls share one request. A call with `isFresh` needs
  * the state at the time of the call, so it can only share a request that hasn't been sent yet.
  */
-export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
+export function createNewestTurnsLoader(conversationId: string, abortSignal: AbortSignal) {
   const requestProjection = () =>
     withDeadline(
       (signal) =>

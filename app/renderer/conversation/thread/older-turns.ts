@@ -1,7 +1,7 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ConversationActorState } from '../actor/actor-state';
-import { getExecutionSequence } from '../actor/merge-command-record';
+import { getExecutionSequenceNumber } from '../actor/merge-command-record';
 import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
@@ -29,7 +29,7 @@ const listKnownTurns = ({ commandsById }: ConversationActorState): Turn[] =>
 
 const listTurnsOfPage = ({ commands }: ActorProjection): Turn[] =>
   commands.map((record) => ({
-    execution: getExecutionSequence(record),
+    execution: getExecutionSequenceNumber(record),
     actor: record.actor_sequence,
   }));
 

@@ -1,7 +1,7 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import type { ProjectionSyncRequest } from '../actor/actor-state';
 import type { ConversationThread } from './conversation-thread';
-import { type createLatestProjectionReader, readProjectionOfCommands } from './latest-projection';
+import { type createNewestTurnsLoader, loadCommandsAtRevision } from './latest-projection';
 
 const DEBOUNCE_MS = 400;
 const MAX_WAIT_MS = 1500;
@@ -9,7 +9,7 @@ const MAX_WAIT_MS = 1500;
 interface SyncOptions {
   conversationId: string;
   thread: ConversationThread;
-  readLatest: ReturnType<typeof createLatestProjectionReader>;
+  readLatest: ReturnType<typeof createNewestTurnsLoader>;
   ending: AbortSignal;
   onAnswer(projection: ActorProjection): void;
   onFailure(error: unknown, wasDegraded: boolean): void;
@@ -61,7 +61,7 @@ export class SyncRequests {
     try {
       const projection =
         commandIds && targetRevision !== null
-          ? await readProjectionOfCommands(conversationId, commandIds, targetRevision, ending)
+          ? await loadCommandsAtRevision(conversationId, commandIds, targetRevision, ending)
           : await this.options.readLatest(forceFresh);
       if (ending.aborted) return;
       this.isServiceBehind = projection.control.revision < (targetRevision ?? 0);

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { projection, record, snapshot, stateAfter } from '../actor/actor-records-fixture';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { extractTodoPlan, listPlanRevisionKeys } from './todo-plan';
+import { extractTodoPlan, listRevisionKeysOfTodoPlans } from './todo-plan';
 
 const DONE = { content: 'Done', status: 'completed' };
 const OPEN = { content: 'Open', status: 'pending' };
@@ -62,6 +62,8 @@ describe('the plan above the composer', () => {
   );
 
   it("can be found among the chat's plans by its revision key", () => {
-    expect(listPlanRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
+    expect(listRevisionKeysOfTodoPlans(conversationOf([[OPEN]]))).toEqual([
+      shown([[OPEN]])?.revisionKey,
+    ]);
   });
 });

@@ -3,12 +3,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { command, projection } from '../actor/actor-records-fixture';
 import { useChatWebSocket } from './use-chat-web-socket';
 
 /** The connection to the main process. All tests share it, because the page connects only once. */
-const fake = stubBridge();
+const fake = stubMainProcessBridge();
 let reported: unknown[];
 let frames: (() => void)[];
 

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import { listQueuedCommands } from '../actor/command-queue';
-import { differsOnlyInAnswerText } from '../rows/answer-text-changes';
+import { haveOnlyAnswerTextsChanged } from '../rows/answer-text-changes';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
 import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
@@ -24,7 +24,7 @@ export function useConversationThreadState(
     setState(rendered);
     return thread.subscribe(() => {
       const current = thread.readState();
-      if (differsOnlyInAnswerText(rendered, current)) return;
+      if (haveOnlyAnswerTextsChanged(rendered, current)) return;
       rendered = current;
       setState(current);
     });

@@ -1,7 +1,7 @@
 import { type ReactNode, use, useState } from 'react';
 import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
-import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
+import { useRestoreFocusWhenInactive } from '../../kit/use-return-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
 import type { AppRoute } from '../../services/navigation/app-route';
@@ -108,7 +108,7 @@ export function AppLayout({
   home,
 }: AppLayoutProps) {
   const { isSettings, isHome, kept } = useKeptPages(activePage, chatSession);
-  useReturnFocusAfter(!isHome);
+  useRestoreFocusWhenInactive(!isHome);
   useClearTextSelection();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;

@@ -3,7 +3,7 @@ import { Toaster, toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { windowClosingChannels } from '../../../shared/channels/window-closing';
 import { scheduleUndoableAction } from '../../services/action-snackbar';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { ActionSnackbar } from './action-snackbar';
 
 const window_ = (
@@ -64,7 +64,7 @@ it('discards an action that could still be undone when the user signs out', asyn
 });
 
 it('when the user confirms that the window should close, runs an action that could still be undone', async () => {
-  const { answer, emit } = stubBridge();
+  const { answer, emit } = stubMainProcessBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});
   render(window_);

@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
-import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
+import { useDelayDialogWhileTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
 /** Shows the open question of the confirmation service in a dialog. */
@@ -9,7 +9,7 @@ export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmat
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
   const shown = useLastNonNullValue(open);
-  const mayOpen = useOpenAfterTyping(open !== null);
+  const mayOpen = useDelayDialogWhileTyping(open !== null);
   // Closes an open confirmation dialog when the user signs out, so that the next user doesn't see it.
   useEffect(() => () => settle(), [settle]);
   if (!shown) return null;

@@ -1,7 +1,7 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
-import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
+import { useDelayDialogWhileTyping } from '../../kit/use-open-after-typing';
 import { waitingAlerts } from '../../services/show-alert';
 
 const closeFirst = () => waitingAlerts.publish((waiting) => waiting.slice(1));
@@ -18,7 +18,7 @@ export function WindowAlerts() {
 
   return (
     <AppModal
-      open={useOpenAfterTyping(first !== undefined)}
+      open={useDelayDialogWhileTyping(first !== undefined)}
       size="sm"
       className="app-modal--confirm"
       labelledBy={headingId}

@@ -32,13 +32,13 @@ import {
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import {
-  getSelectionForAvailableProjects,
+  getSelectionAfterProjectListChange,
   getSelectionWithoutConversation,
   getSelectionWithoutProject,
 } from './selection';
 import type { SelectionStore } from './selection-owner';
 
-export interface AccessReconciliationInputs {
+export interface InaccessibleItemHandlerInputs {
   client: QueryClient;
   owner: SelectionStore;
   drafts: DraftStore;
@@ -64,14 +64,14 @@ async function checkAccess(access: Promise<boolean>, what: string): Promise<bool
  * Creates handlers that close chats and projects to which the user has lost access. If the user opens something else
  * while the access is being checked, the result of the check is ignored.
  */
-export function createAccessChangeHandlers({
+export function createHandlersForInaccessibleChatsAndProjects({
   client,
   owner: selectionStore,
   drafts,
   invalidateSidebar,
   refreshCollaborators,
   setNotice,
-}: AccessReconciliationInputs) {
+}: InaccessibleItemHandlerInputs) {
   let noticeSubjectId = '';
   const showNotice = (id: string, message: string) => {
     noticeSubjectId = id;
@@ -186,7 +186,7 @@ export function createAccessChangeHandlers({
           readWorkspaceTabs(storage)?.activeTabId ?? null,
         );
       selectionStore.applyChange((selection) =>
-        getSelectionForAvailableProjects(
+        getSelectionAfterProjectListChange(
           selection,
           projects,
           choose,

@@ -19,12 +19,12 @@ import { announceChatLeft } from '../../services/placement/leave-announcements';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
+  getSelectionAfterConversationCreation,
+  getSelectionAfterFailedProjectRemoval,
   getSelectionForConversation,
-  getSelectionForCreatedConversation,
   getSelectionForProject,
   getSelectionForProjectConversation,
   getSelectionWithoutConversation,
-  getSelectionWithRestoredProject,
 } from './selection';
 import type { SelectionStore } from './selection-owner';
 
@@ -77,7 +77,7 @@ export function createConversationActions({
 
     returnToProject(project: Project) {
       selectionStore.applyChange((selection) =>
-        getSelectionWithRestoredProject(selection, project),
+        getSelectionAfterFailedProjectRemoval(selection, project),
       );
     },
 
@@ -129,7 +129,7 @@ export function createConversationActions({
       }
       storeConversationMetadata(client, conversation);
       selectionStore.applyChange((selection) =>
-        getSelectionForCreatedConversation(selection, conversation.id, sessionKey),
+        getSelectionAfterConversationCreation(selection, conversation.id, sessionKey),
       );
       invalidateSidebar();
     },

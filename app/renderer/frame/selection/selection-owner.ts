@@ -19,9 +19,9 @@ import { writeSelectedProjectId } from '../../services/navigation/selected-proje
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   createSelectionForRoute,
+  getSelectionAfterReturningToProject,
   getSelectionForHistoryNavigation,
-  getSelectionForHistoryProject,
-  type Selection,
+  type SelectedChatAndProject,
   type SelectionChange,
 } from './selection';
 
@@ -60,7 +60,7 @@ export class SelectionStore {
     this.history = createSnapshotStore<HistoryControls>(readHistoryControls());
   }
 
-  get current(): Selection {
+  get current(): SelectedChatAndProject {
     return this.selection.getSnapshot();
   }
 
@@ -91,7 +91,7 @@ export class SelectionStore {
       const knownProject = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
       this.applyChange((current) => {
         const selection = knownProject
-          ? getSelectionForHistoryProject(current, knownProject)
+          ? getSelectionAfterReturningToProject(current, knownProject)
           : current;
         return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
       });
@@ -105,7 +105,7 @@ export class SelectionStore {
    * Changes the selection, and then the address and the stored project. The selection must come first, because
    * functions that react to the new address read it.
    */
-  applyChange(step: (selection: Selection) => SelectionChange): void {
+  applyChange(step: (selection: SelectedChatAndProject) => SelectionChange): void {
     const before = this.current;
     const { selection, route, isPlaceGone } = step(before);
     this.selection.publish(selection);

@@ -18,9 +18,9 @@ import { readSelectedProjectId } from '../../services/navigation/selected-projec
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import { onChatLeft } from '../../services/placement/leave-announcements';
 import { authSession } from '../../services/session/auth-session';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { waitingAlerts } from '../../services/show-alert';
-import { createAccessChangeHandlers } from './access-reconciliation';
+import { createHandlersForInaccessibleChatsAndProjects } from './access-reconciliation';
 import { createConversationActions } from './conversation-actions';
 import { ProjectConversationMemory } from './project-conversation-memory';
 import { SelectionStore } from './selection-owner';
@@ -189,7 +189,7 @@ describe('navigation between projects and chats', () => {
   });
 
   it('restores the last open chat after a restart', () => {
-    stubBridge();
+    stubMainProcessBridge();
     start().selectConversation(inA);
     stopFollowing();
     window.history.replaceState(null, '', '/');
@@ -284,7 +284,7 @@ describe('access reconciliation', () => {
   });
   const openDrafts = () => new DraftStore(authSession.getState().user?.id ?? null);
   const reconcile = (drafts = openDrafts()) =>
-    createAccessChangeHandlers({
+    createHandlersForInaccessibleChatsAndProjects({
       client,
       owner,
       drafts,
@@ -439,7 +439,7 @@ describe('access reconciliation', () => {
   });
 
   it('stops the previews of chats that were archived or deleted elsewhere', async () => {
-    const { sent } = stubBridge();
+    const { sent } = stubMainProcessBridge();
     start();
     const { conversationAccessChanged, conversationUpdated } = reconcile();
     await conversationUpdated({ conversationId: 'open', title: null, isArchived: false });
@@ -452,7 +452,7 @@ describe('access reconciliation', () => {
   });
 
   it('updates the open chat when it is archived or restored elsewhere', async () => {
-    stubBridge();
+    stubMainProcessBridge();
     start().selectConversation(inA);
     const { conversationUpdated } = reconcile();
     for (const [isArchived, status] of [

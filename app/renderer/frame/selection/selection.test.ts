@@ -2,18 +2,18 @@ import { describe, expect, it } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
 import { parseAppRoute } from '../../services/navigation/app-route';
 import {
-  getSelectionForAvailableProjects,
+  getSelectionAfterConversationCreation,
+  getSelectionAfterFailedProjectRemoval,
+  getSelectionAfterProjectListChange,
+  getSelectionAfterReturningToChat,
   getSelectionForConversation,
-  getSelectionForCreatedConversation,
-  getSelectionForOpenChat,
   getSelectionForPage,
   getSelectionForProject,
   getSelectionForProjectConversation,
   getSelectionForRoute,
   getSelectionWithoutConversation,
   getSelectionWithoutProject,
-  getSelectionWithRestoredProject,
-  type Selection,
+  type SelectedChatAndProject,
   type SelectionChange,
 } from './selection';
 
@@ -26,15 +26,19 @@ const project = (id: string): Project => ({
 });
 const [a, b] = [project('a'), project('b')];
 
-const inChat: Selection = {
+const inChat: SelectedChatAndProject = {
   page: 'home',
   inviteToken: null,
   conversationId: 'c1',
   sessionKey: 'conversation:c1',
   project: a,
 };
-const inDraft: Selection = { ...inChat, conversationId: null, sessionKey: 'draft:a:1' };
-const inSettings: Selection = { ...inChat, page: 'settings' };
+const inDraft: SelectedChatAndProject = {
+  ...inChat,
+  conversationId: null,
+  sessionKey: 'draft:a:1',
+};
+const inSettings: SelectedChatAndProject = { ...inChat, page: 'settings' };
 
 function format({ selection, route }: SelectionChange): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
@@ -71,22 +75,22 @@ describe('a selection step', () => {
     ],
     [
       'returns from the settings to the chat',
-      getSelectionForOpenChat(inSettings),
+      getSelectionAfterReturningToChat(inSettings),
       'home a c1 conversation:c1 /chat/c1',
     ],
     [
       'keeps the page of a draft that becomes a chat',
-      getSelectionForCreatedConversation(inDraft, 'c2', 'draft:a:1'),
+      getSelectionAfterConversationCreation(inDraft, 'c2', 'draft:a:1'),
       'home a c2 draft:a:1 /chat/c2',
     ],
     [
       'updates a draft under the settings without changing the address',
-      getSelectionForCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
+      getSelectionAfterConversationCreation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
       'settings a c2 draft:a:1 –',
     ],
     [
       'ignores a created chat if its draft is no longer open',
-      getSelectionForCreatedConversation(inChat, 'c2', 'draft:a:1'),
+      getSelectionAfterConversationCreation(inChat, 'c2', 'draft:a:1'),
       'home a c1 conversation:c1 –',
     ],
     [
@@ -116,12 +120,12 @@ describe('a selection step', () => {
     ],
     [
       'returns to a project that could not be removed',
-      getSelectionWithRestoredProject({ ...inDraft, project: null }, a),
+      getSelectionAfterFailedProjectRemoval({ ...inDraft, project: null }, a),
       'home a – draft:a:new –',
     ],
     [
       'stays in a project that was opened in the meantime',
-      getSelectionWithRestoredProject(inChat, b),
+      getSelectionAfterFailedProjectRemoval(inChat, b),
       'home a c1 conversation:c1 –',
     ],
   ])('%s', (_, step, expected) => expect(format(step)).toBe(expected));
@@ -183,7 +187,7 @@ describe('a new list of projects', () => {
       'home – c1 conversation:c1 –',
     ],
   ])('updates the selection: %s', (_, selection, projects, open, expected) => {
-    const step = getSelectionForAvailableProjects(
+    const step = getSelectionAfterProjectListChange(
       selection,
       projects,
       () => projects[0] ?? null,

@@ -8,7 +8,7 @@ import {
 } from '../../services/navigation/chat-session-key';
 
 /** The page, chat and project that are open. Only the functions in this file change them, always together. */
-export interface Selection {
+export interface SelectedChatAndProject {
   page: AppRoute['page'];
   inviteToken: string | null;
   conversationId: string | null;
@@ -20,7 +20,7 @@ export interface Selection {
 
 /** The page, chat and project to open, and the new address if it changes. */
 export interface SelectionChange {
-  selection: Selection;
+  selection: SelectedChatAndProject;
   route?: string;
   /**
    * Whether the previous address is no longer valid. If so, the new one replaces it in the history, so that going back
@@ -33,7 +33,7 @@ export const getChatRoute = (conversationId: string) => `/chat/${conversationId}
 
 const HOME = { page: 'home', inviteToken: null } as const;
 
-const withoutConversation = (selection: Selection): Selection => ({
+const withoutConversation = (selection: SelectedChatAndProject): SelectedChatAndProject => ({
   ...selection,
   conversationId: null,
   sessionKey: newDraftSessionKey(selection.project?.id ?? null),
@@ -43,7 +43,7 @@ export function createSelectionForRoute({
   page,
   conversationId,
   inviteToken,
-}: AppRoute): Selection {
+}: AppRoute): SelectedChatAndProject {
   return {
     page,
     inviteToken: inviteToken ?? null,
@@ -54,14 +54,20 @@ export function createSelectionForRoute({
 }
 
 /** Selects the project of the history entry to which the user has navigated. */
-export function getSelectionForHistoryProject(selection: Selection, project: Project): Selection {
+export function getSelectionAfterReturningToProject(
+  selection: SelectedChatAndProject,
+  project: Project,
+): SelectedChatAndProject {
   const selectionWithProject = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
   return isOtherDraft ? withoutConversation(selectionWithProject) : selectionWithProject;
 }
 
 /** Returns the page and chat to show for a new address. Opening the settings doesn't close the current chat. */
-export function getSelectionForRoute(selection: Selection, route: AppRoute): Selection {
+export function getSelectionForRoute(
+  selection: SelectedChatAndProject,
+  route: AppRoute,
+): SelectedChatAndProject {
   const { page, conversationId, inviteToken = null } = route;
   const newSelection = { ...selection, page, inviteToken };
   if (page === 'settings') return newSelection;
@@ -76,15 +82,17 @@ export function getSelectionForRoute(selection: Selection, route: AppRoute): Sel
 }
 
 export const getSelectionForPage = (
-  selection: Selection,
-  page: Exclude<Selection['page'], 'home'>,
+  selection: SelectedChatAndProject,
+  page: Exclude<SelectedChatAndProject['page'], 'home'>,
 ): SelectionChange => ({
   selection: { ...selection, page, inviteToken: null },
   route: `/${page}`,
 });
 
 /** Returns to the open chat from another page, such as the settings. */
-export const getSelectionForOpenChat = (selection: Selection): SelectionChange => ({
+export const getSelectionAfterReturningToChat = (
+  selection: SelectedChatAndProject,
+): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
 });
@@ -94,20 +102,20 @@ export const getSelectionForOpenChat = (selection: Selection): SelectionChange =
  * has been created in the meantime, selects that conversation.
  */
 export function getSelectionForHistoryNavigation(
-  selection: Selection,
+  selection: SelectedChatAndProject,
   route: AppRoute,
 ): SelectionChange {
   const { page, conversationId, sessionKey } = selection;
   const wasOnOtherPage = page !== 'home' && route.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
   return wasOnOtherPage && hasBecomeConversation && !route.conversationId
-    ? { ...getSelectionForOpenChat(selection), isPlaceGone: true }
+    ? { ...getSelectionAfterReturningToChat(selection), isPlaceGone: true }
     : { selection: getSelectionForRoute(selection, route) };
 }
 
 /** Opens a conversation. The conversation's project is selected later, when it has been loaded. */
 export const getSelectionForConversation = (
-  selection: Selection,
+  selection: SelectedChatAndProject,
   conversationId: string,
 ): SelectionChange => ({
   selection: {
@@ -121,7 +129,7 @@ export const getSelectionForConversation = (
 
 /** Opens a project with a new chat. */
 export const getSelectionForProject = (
-  selection: Selection,
+  selection: SelectedChatAndProject,
   project: Project | null,
 ): SelectionChange => ({
   selection: withoutConversation({ ...selection, ...HOME, project }),
@@ -129,7 +137,7 @@ export const getSelectionForProject = (
 });
 
 export const getSelectionForProjectConversation = (
-  selection: Selection,
+  selection: SelectedChatAndProject,
   project: Project | null,
   conversationId: string | null,
 ): SelectionChange =>
@@ -141,21 +149,21 @@ export const getSelectionForProjectConversation = (
  * Selects the conversation that was created for a new chat, without replacing the chat's page. Does nothing if the user
  * has opened another chat in the meantime.
  */
-export function getSelectionForCreatedConversation(
-  selection: Selection,
-  conversationId: string,
-  sessionKey: string,
+export function getSelectionAfterConversationCreation(
+  selection: SelectedChatAndProject,
+  createdConversationId: string,
+  newChatSessionKey: string,
 ): SelectionChange {
-  if (selection.sessionKey !== sessionKey) return { selection };
-  const created = { ...selection, conversationId };
+  if (selection.sessionKey !== newChatSessionKey) return { selection };
+  const created = { ...selection, conversationId: createdConversationId };
   return selection.page === 'home'
-    ? { selection: created, route: getChatRoute(conversationId) }
+    ? { selection: created, route: getChatRoute(createdConversationId) }
     : { selection: created };
 }
 
 /** Closes a conversation. Does nothing if another conversation is open. If the settings are open, they stay open. */
 export function getSelectionWithoutConversation(
-  selection: Selection,
+  selection: SelectedChatAndProject,
   conversationId: string,
 ): SelectionChange {
   if (selection.conversationId !== conversationId) return { selection };
@@ -164,24 +172,24 @@ export function getSelectionWithoutConversation(
   return { selection: withoutChat, route: '/', isPlaceGone: true };
 }
 
-export const getSelectionWithProject = (
-  selection: Selection,
-  project: Project,
+export const getSelectionWithReplacedProject = (
+  selection: SelectedChatAndProject,
+  newProject: Project,
 ): SelectionChange => ({
-  selection: selection.project === project ? selection : { ...selection, project },
+  selection: selection.project === newProject ? selection : { ...selection, project: newProject },
 });
 
 /** Clears the selected project if the user has lost access to it. */
 export const getSelectionWithoutProject = (
-  selection: Selection,
+  selection: SelectedChatAndProject,
   projectId: string,
 ): SelectionChange => ({
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
 /** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
-export const getSelectionWithRestoredProject = (
-  selection: Selection,
+export const getSelectionAfterFailedProjectRemoval = (
+  selection: SelectedChatAndProject,
   project: Project,
 ): SelectionChange => ({
   selection:
@@ -194,16 +202,16 @@ export const getSelectionWithRestoredProject = (
  * Updates the selection after the list of accessible projects has changed. If the selected project is no longer in the
  * list, selects another one or closes the chat.
  */
-export function getSelectionForAvailableProjects(
-  selection: Selection,
-  projects: readonly Project[],
-  chooseProject: () => Project | null,
-  openConversationProject: { id: string | null; isCollaborator: boolean } | null,
+export function getSelectionAfterProjectListChange(
+  selection: SelectedChatAndProject,
+  accessibleProjects: readonly Project[],
+  chooseOtherProject: () => Project | null,
+  projectOfOpenChat: { id: string | null; isCollaborator: boolean } | null,
 ): SelectionChange {
   const { conversationId, project: selectedProject } = selection;
-  if (projects.some(({ id }) => id === selectedProject?.id)) return { selection };
-  if (projects.length > 0) {
-    const changed = { ...selection, project: chooseProject() };
+  if (accessibleProjects.some(({ id }) => id === selectedProject?.id)) return { selection };
+  if (accessibleProjects.length > 0) {
+    const changed = { ...selection, project: chooseOtherProject() };
     return { selection: conversationId ? changed : withoutConversation(changed) };
   }
 
@@ -211,10 +219,10 @@ export function getSelectionForAvailableProjects(
   if (!conversationId) {
     return { selection: selectedProject ? withoutConversation(withoutProject) : withoutProject };
   }
-  const chatProjectId = openConversationProject?.id ?? null;
+  const chatProjectId = projectOfOpenChat?.id ?? null;
   const belongsToLostProject = chatProjectId !== null && chatProjectId === selectedProject?.id;
   // Keeps chats open that were shared with the user, because access to them is checked separately.
-  if (!belongsToLostProject || openConversationProject?.isCollaborator) {
+  if (!belongsToLostProject || projectOfOpenChat?.isCollaborator) {
     return { selection: withoutProject };
   }
   const closed = withoutConversation(withoutProject);

@@ -9,8 +9,8 @@ import { onProjectLeft } from '../../services/placement/leave-announcements';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import {
-  type AccessReconciliationInputs,
-  createAccessChangeHandlers,
+  createHandlersForInaccessibleChatsAndProjects,
+  type InaccessibleItemHandlerInputs,
 } from './access-reconciliation';
 import type { SelectionStore } from './selection-owner';
 
@@ -30,13 +30,13 @@ interface ReconciledState {
 /** Closes chats and projects to which the user has lost access, and keeps the account's event channel connected. */
 export function useAccessReconciliation(
   owner: SelectionStore,
-  app: Pick<AccessReconciliationInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
+  app: Pick<InaccessibleItemHandlerInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
   { userId, conversationId, metadata, availableProjects }: ReconciledState,
 ): void {
   const client = useQueryClient();
   const drafts = useAccountDraft(DraftStore);
   const [reconciliation] = useState(() =>
-    createAccessChangeHandlers({
+    createHandlersForInaccessibleChatsAndProjects({
       client,
       owner,
       drafts,

@@ -5,7 +5,7 @@ import { AccountQueryClientProvider } from '../../services/cloud/account-query-c
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import type { Selection } from './selection';
+import type { SelectedChatAndProject } from './selection';
 import { useActiveProjectSurface } from './use-active-project-surface';
 
 it('reports a project without a folder as unavailable only after the project has been loaded again', async () => {
@@ -17,7 +17,10 @@ it('reports a project without a folder as unavailable only after the project has
     }),
   );
   const chat = { id: 'c', project_id: 'shop' } as Partial<Conversation> as Conversation;
-  const selection = { conversationId: 'c', project } as Partial<Selection> as Selection;
+  const selection = {
+    conversationId: 'c',
+    project,
+  } as Partial<SelectedChatAndProject> as SelectedChatAndProject;
   const { result } = renderHook(() => useActiveProjectSurface(selection, chat), {
     wrapper: ({ children }: { children: ReactNode }) => (
       <AccountQueryClientProvider accountId="ada">{children}</AccountQueryClientProvider>

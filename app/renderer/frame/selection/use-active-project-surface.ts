@@ -14,14 +14,14 @@ import {
   surfaceProject,
 } from '../../services/placement/project-surface';
 import { onRuntimeConnected } from '../../services/platform/main-process';
-import type { Selection } from './selection';
+import type { SelectedChatAndProject } from './selection';
 
-interface SurfaceStatusInputs {
+interface ProjectFilesStatusInputs {
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;
   /** Whether it is known where the project's files are, on this computer or another one. */
-  hasKnownLocation: boolean;
+  isFileLocationKnown: boolean;
   isProjectPending: boolean;
 }
 
@@ -29,13 +29,13 @@ interface SurfaceStatusInputs {
  * Determines whether the side panel can show the files of the open chat's project. `projectless` means that there are
  * none to show, and `unresolved` that their location is unknown.
  */
-export function getProjectSurfaceStatus({
+export function getProjectFilesStatus({
   conversationId,
   conversation,
-  hasKnownLocation,
+  isFileLocationKnown,
   isProjectPending,
-}: SurfaceStatusInputs): ProjectSurface['status'] {
-  if (hasKnownLocation) return 'project';
+}: ProjectFilesStatusInputs): ProjectSurface['status'] {
+  if (isFileLocationKnown) return 'project';
   if (!conversationId || conversation?.project_id === null) return 'projectless';
   // Whether a collaborator has to wait until the host's computer, which has the files, is connected again.
   const isWaitingForHost =
@@ -55,7 +55,7 @@ export interface ActiveProjectSurface {
 
 /** Returns the project of the open chat, or the selected project if no chat is open, and where its files are. */
 export function useActiveProjectSurface(
-  { conversationId, project: selectedProject }: Selection,
+  { conversationId, project: selectedProject }: SelectedChatAndProject,
   activeConversation: Conversation | null,
 ): ActiveProjectSurface {
   const conversation = activeConversation?.id === conversationId ? activeConversation : null;
@@ -78,10 +78,10 @@ export function useActiveProjectSurface(
 
   const previous = useRef<ProjectSurface | null>(null);
   const projectSurface = resolveProjectSurface({
-    status: getProjectSurfaceStatus({
+    status: getProjectFilesStatus({
       conversationId,
       conversation,
-      hasKnownLocation: Boolean(projectPath ?? remoteConversationId),
+      isFileLocationKnown: Boolean(projectPath ?? remoteConversationId),
       isProjectPending: isFetching && !isFetchedAfterMount,
     }),
     conversationId: conversation?.id ?? conversationId,

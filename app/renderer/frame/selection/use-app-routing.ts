@@ -1,11 +1,11 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import type { Selection } from './selection';
+import type { SelectedChatAndProject } from './selection';
 import { SelectionStore } from './selection-owner';
 
 export interface AppRouting {
   owner: SelectionStore;
-  selection: Selection;
+  selection: SelectedChatAndProject;
   historyControls: HistoryControls;
 }
 

@@ -8,7 +8,7 @@ import { showAlert } from '../../services/show-alert';
 import type { ConfirmationService } from '../messages/confirmation';
 import { useProjectsFromSidebar } from '../use-known-projects';
 import type { ListRefresher } from '../use-refresh-keys';
-import { getSelectionWithProject } from './selection';
+import { getSelectionWithReplacedProject } from './selection';
 import { useAccessReconciliation } from './use-access-reconciliation';
 import { useActiveProjectSurface } from './use-active-project-surface';
 import { useAppRouting } from './use-app-routing';
@@ -44,7 +44,8 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
   const { tabsOwner, isReadingTabs } = tabs;
   useEffect(() => {
     const isOfChat = activeProject && activeProject.id === conversation?.project_id;
-    if (isOfChat) owner.applyChange((current) => getSelectionWithProject(current, activeProject));
+    if (isOfChat)
+      owner.applyChange((current) => getSelectionWithReplacedProject(current, activeProject));
     if (!isReadingTabs && (isOfChat || !conversationId)) tabsOwner.followSelection();
   }, [owner, tabsOwner, isReadingTabs, activeProject, conversationId, conversation?.project_id]);
 
@@ -52,7 +53,7 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
     tabsOwner.updateProject(project);
     void writeProjectQuery(client, project);
     if (owner.current.project?.id === project.id) {
-      owner.applyChange((current) => getSelectionWithProject(current, project));
+      owner.applyChange((current) => getSelectionWithReplacedProject(current, project));
     }
   };
   const listed = useRef(known.projects);

@@ -1,10 +1,10 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, classNames, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
-import { useValueFrozenOnPageLeave } from '../../kit/left-page';
+import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
 import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
-import type { RightRailOwner } from '../../rail/state/rail-owner';
+import type { SidePanelStore } from '../../rail/state/rail-owner';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 
 interface PanelToggleProps {
@@ -49,11 +49,11 @@ export function SidePanelControls({
   background,
   surface,
 }: {
-  rail: RightRailOwner;
+  rail: SidePanelStore;
   background: BackgroundWork;
   surface: ProjectSurface;
 }) {
-  const view = useValueFrozenOnPageLeave(useSyncExternalStore(rail.subscribe, rail.getView));
+  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(rail.subscribe, rail.getView));
   const { allCollapsed, activeTab } = view.rail;
   const isOpen = !allCollapsed;
   const runningTasks = useRunningTaskCount(background);

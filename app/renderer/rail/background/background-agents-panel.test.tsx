@@ -5,13 +5,13 @@ import { backendChannels } from '../../../shared/channels/backend';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { BackgroundAgentsPanel } from './background-agents-panel';
 import { createTaskSummary } from './background-task-fixture';
 import { BackgroundTasksOwner } from './background-tasks-owner';
 import { BackgroundWorkProvider } from './background-work';
 
-let bridge: ReturnType<typeof stubBridge>;
+let bridge: ReturnType<typeof stubMainProcessBridge>;
 let tasks: BackgroundTasksOwner;
 
 const NO_MODELS = { model_catalog: [] } as unknown as ProviderAvailability;
@@ -32,7 +32,7 @@ const run: DelegationRun = {
 };
 
 beforeEach(() => {
-  bridge = stubBridge();
+  bridge = stubMainProcessBridge();
   const listed = [
     createTaskSummary('server', { description: 'Start the app' }),
     createTaskSummary('tests', { command: 'npm test', status: 'failed' }),

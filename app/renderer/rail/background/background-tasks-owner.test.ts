@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { backendChannels as channels } from '../../../shared/channels/backend';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { createTaskSummary } from './background-task-fixture';
 import { getTaskLog } from './background-tasks';
 import { BackgroundTasksOwner } from './background-tasks-owner';
 
-let bridge: ReturnType<typeof stubBridge>;
+let bridge: ReturnType<typeof stubMainProcessBridge>;
 let owner: BackgroundTasksOwner;
 let listed = [createTaskSummary('server')];
 
 beforeEach(async () => {
-  bridge = stubBridge();
+  bridge = stubMainProcessBridge();
   listed = [createTaskSummary('server')];
   bridge.answer(channels.listBackgroundTasks, () => ({ success: true as const, tasks: listed }));
   for (const channel of [channels.subscribeTaskOutput, channels.unsubscribeTaskOutput]) {

@@ -101,7 +101,7 @@ function parseReconciliationResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseTaskReconciliation(response: unknown) {
+export function parseTaskUpdatesFromPullRequests(response: unknown) {
   const { committed, results } = parseObject(response, 'an invalid reconciliation response');
   if (!Array.isArray(results)) throw createError('invalid reconciliation results');
   return { committed: committed === true, results: results.map(parseReconciliationResult) };

@@ -10,8 +10,12 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { Button, ErrorBanner, Icon, PanelSkeleton, ShortcutTooltip } from '../../kit';
-import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
-import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
+import {
+  createFocusRestorePoint,
+  type FocusRestorePoint,
+  returnFocusTo,
+} from '../../kit/focus-place';
+import { useRestoreFocusWhenInactive } from '../../kit/use-return-focus-after';
 import { NewTaskField } from './new-task-field';
 import { newTaskQueue } from './new-task-queue';
 import { TASK_STATUSES, type TaskStatus } from './task';
@@ -75,7 +79,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   );
   // Shows the field while it contains an unsaved title, for example after a task couldn't be added.
   if (hasTitle && !isAdding) setIsAdding(true);
-  useReturnFocusAfter(isAdding);
+  useRestoreFocusWhenInactive(isAdding);
   useEffect(
     () => newTaskQueue.resumeSending(projectId, (task) => store.createTask(projectId, task)),
     [projectId, store],
@@ -120,9 +124,9 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
 
   // The card that last had the focus. If it moves to another column, it gets the focus again. If it is archived, the
   // next card gets the focus.
-  const focusedCard = useRef<FocusPlace | null>(null);
+  const focusedCard = useRef<FocusRestorePoint | null>(null);
   const rememberFocus = useCallback((card: HTMLElement) => {
-    focusedCard.current = getFocusPlace(card);
+    focusedCard.current = createFocusRestorePoint(card);
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card can only disappear when `tasks` changes
   useLayoutEffect(() => {

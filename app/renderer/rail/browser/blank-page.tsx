@@ -55,13 +55,13 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   return { reason: lastError };
 }
 
-interface BlankPageProps {
+interface PreviewStartPageProps {
   /** Whether the tab's address belongs to the project's app. */
-  isAppAddress: boolean;
+  isProjectAppUrl: boolean;
   /**
    * Whether the chat's preview isn't available here, because the chat works on another computer or for another account.
    */
-  isChatElsewhere: boolean;
+  isPreviewUnavailableHere: boolean;
   trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];
   onAskAgent(prompt: string): void;
 }
@@ -70,12 +70,12 @@ interface BlankPageProps {
  * Offers to start or open the project's app. Shown in an empty tab, and in place of the app's own pages while it isn't
  * running.
  */
-export function BlankPage({
-  isAppAddress,
-  isChatElsewhere,
+export function PreviewStartPage({
+  isProjectAppUrl,
+  isPreviewUnavailableHere,
   trackRequest,
   onAskAgent,
-}: BlankPageProps) {
+}: PreviewStartPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = getPreviewUrl(view);
@@ -107,7 +107,7 @@ export function BlankPage({
       />
     );
   }
-  if (isChatElsewhere) {
+  if (isPreviewUnavailableHere) {
     return (
       <EmptyState
         {...blank}
@@ -127,7 +127,7 @@ export function BlankPage({
   const failure =
     previewRuntime?.phase === 'failed' ? describePreviewFailure(previewRuntime) : null;
   const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
-  const idle = isAppAddress
+  const idle = isProjectAppUrl
     ? 'Start the preview to see this page.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
   const moved =
@@ -135,7 +135,7 @@ export function BlankPage({
   return (
     <EmptyState
       {...blank}
-      title={failure || isAppAddress ? 'The preview is not running' : blank.title}
+      title={failure || isProjectAppUrl ? 'The preview is not running' : blank.title}
       description={why ?? (hasMovedPreview ? moved : idle)}
       actions={
         <>

@@ -7,7 +7,7 @@ import type {
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
-import { RightRailOwner } from '../state/rail-owner';
+import { SidePanelStore } from '../state/rail-owner';
 import { BrowserWorkspaceController } from './browser-workspace-controller';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
 import { GuestHostContext } from './guests/guest-host-context';
@@ -54,7 +54,7 @@ beforeEach(async () => {
   await browser.whenResolved();
   render(
     <PlatformProvider>
-      <PanelTabsProvider value={new PanelTabs(new RightRailOwner(null), browser)}>
+      <PanelTabsProvider value={new PanelTabs(new SidePanelStore(null), browser)}>
         <GuestHostContext value={{ registerForegroundTarget: () => () => {} }}>
           <BrowserWorkspacePanel
             isOpen

@@ -6,12 +6,12 @@ import { hasUserInteracted } from '../../kit/window-focus';
 import type { PageAnnotationControl } from '../../screen-interfaces';
 import { useBrowser } from '../panel-tabs-context';
 import { AnnotateButton } from './annotate-button';
-import { BlankPage } from './blank-page';
+import { PreviewStartPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
-import { MovedPagesNotice } from './moved-pages-notice';
+import { SignInAgainNotice } from './moved-pages-notice';
 import { RefusedRequestBanner } from './refused-request-banner';
 import { useTabRequestTracker } from './use-tab-request';
 import { WrongPreviewNotice } from './wrong-preview-notice';
@@ -100,7 +100,7 @@ export function BrowserWorkspacePanel({
       )}
       {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
-      {isPage && <MovedPagesNotice />}
+      {isPage && <SignInAgainNotice />}
       {isPage && <WrongPreviewNotice url={tab.url} trackRequest={request.trackRequest} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
@@ -115,9 +115,9 @@ export function BrowserWorkspacePanel({
         )}
         {(isPreviewAway ||
           (!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting))) && (
-          <BlankPage
-            isAppAddress={isPreviewAway}
-            isChatElsewhere={isElsewhere}
+          <PreviewStartPage
+            isProjectAppUrl={isPreviewAway}
+            isPreviewUnavailableHere={isElsewhere}
             trackRequest={request.trackRequest}
             onAskAgent={onAskAgent}
           />

@@ -5,7 +5,7 @@ import { useBrowser } from '../panel-tabs-context';
 
 const isDismissed = createSnapshotStore(false);
 
-export function MovedPagesNotice() {
+export function SignInAgainNotice() {
   const { view } = useBrowser();
   const isHidden = useSyncExternalStore(isDismissed.subscribe, isDismissed.getSnapshot);
   if (isHidden || !view.workspace?.hasMovedPages) return null;

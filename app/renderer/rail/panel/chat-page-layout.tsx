@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
-import { useValueFrozenOnPageLeave } from '../../kit/left-page';
+import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
 import { OPEN_SURFACE } from '../../kit/open-surface';
-import { PreviewLinks } from '../../services/links/preview-links';
+import { PreviewLinkHandler } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
 import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
 import type { TaskStore } from '../board/task-store';
@@ -48,8 +48,10 @@ export function ChatPageLayout({
   children,
 }: ChatPageLayoutProps) {
   const { rail } = panelTabs;
-  const view = useValueFrozenOnPageLeave(useSyncExternalStore(rail.subscribe, rail.getView));
-  const fileTabs = useValueFrozenOnPageLeave(useSyncExternalStore(files.subscribe, files.getState));
+  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(rail.subscribe, rail.getView));
+  const fileTabs = useKeepValueAfterLeavingPage(
+    useSyncExternalStore(files.subscribe, files.getState),
+  );
   const hasFileTabs = getVisibleFileTabs(fileTabs).length > 0;
   const { projectId, projectPath, remoteConversationId } = inputs;
   const { isOwner } = publishing;
@@ -108,9 +110,9 @@ export function ChatPageLayout({
             <TaskStoreProvider value={taskStore}>
               <PublishingProvider value={publishing}>
                 {/* Links in a project's documents can open its pages, even next to a new chat. */}
-                <PreviewLinks
+                <PreviewLinkHandler
                   conversationId={inputs.conversationId ?? view.scopeKey}
-                  isChatElsewhere={Boolean(remoteConversationId)}
+                  isChatOnOtherComputer={Boolean(remoteConversationId)}
                   openPage={panelTabs.openPage}
                   onError={(message) => toast.error(message)}
                 >
@@ -120,7 +122,7 @@ export function ChatPageLayout({
                     isLoading={isLoading}
                     inputs={inputs}
                   />
-                </PreviewLinks>
+                </PreviewLinkHandler>
               </PublishingProvider>
             </TaskStoreProvider>
           </BackgroundWorkProvider>

@@ -1,19 +1,19 @@
 import { type CSSProperties, type ReactNode, useSyncExternalStore } from 'react';
 import { classNames } from '../../kit';
-import type { RightRailOwner } from '../state/rail-owner';
+import type { SidePanelStore } from '../state/rail-owner';
 import { PANEL_WIDTH_PROPERTY } from './panel-resize-handle';
 import './chat-page-layout.css';
 import './right-rail-panel.css';
 
 /** Reserves the space of the side panel while its chat is still loading. */
-export function PanelPlaceholder({
-  rail: owner,
+export function SidePanelPlaceholder({
+  rail: panelStore,
   children,
 }: {
-  rail: RightRailOwner;
+  rail: SidePanelStore;
   children: ReactNode;
 }) {
-  const { rail, isFullscreen } = useSyncExternalStore(owner.subscribe, owner.getView);
+  const { rail, isFullscreen } = useSyncExternalStore(panelStore.subscribe, panelStore.getView);
   const isOpen = !rail.allCollapsed;
   const width = { [PANEL_WIDTH_PROPERTY]: `${rail.panelWidth}px` } as CSSProperties;
   return (

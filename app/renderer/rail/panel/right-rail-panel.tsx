@@ -8,8 +8,12 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { classNames, PanelSkeleton } from '../../kit';
-import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
-import { useValueFrozenOnPageLeave } from '../../kit/left-page';
+import {
+  createFocusRestorePoint,
+  type FocusRestorePoint,
+  returnFocusTo,
+} from '../../kit/focus-place';
+import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import { PanelHeader } from './panel-header';
@@ -35,7 +39,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
-  const view = useValueFrozenOnPageLeave(useSyncExternalStore(owner.subscribe, owner.getView));
+  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(owner.subscribe, owner.getView));
   const { scopeKey, rail, isFullscreen, openings } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
@@ -80,10 +84,10 @@ export const RightRailPanel = memo(function RightRailPanel({
     return () => window.removeEventListener('resize', fitWindow);
   }, [owner, dispatch]);
 
-  const focusBeforeOpening = useRef<FocusPlace>(null);
+  const focusBeforeOpening = useRef<FocusRestorePoint>(null);
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    if (!allCollapsed) focusBeforeOpening.current = getFocusPlace(focused);
+    if (!allCollapsed) focusBeforeOpening.current = createFocusRestorePoint(focused);
     else if (focusBeforeOpening.current && slot.current?.contains(focused))
       returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);

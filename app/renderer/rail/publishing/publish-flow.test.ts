@@ -3,11 +3,11 @@ import { stubCloudService } from '../../services/cloud/service-fixture';
 import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { waitingAlerts } from '../../services/show-alert';
-import { type PublishPlace, publishFailureForLatest } from './publish-flow';
+import { publishFailureForLatest, type WorkToPublish } from './publish-flow';
 import { createPublishingState } from './publishing-fixture';
 import { getPublishLimitError } from './use-publish-allowance';
 
-const place: PublishPlace = {
+const place: WorkToPublish = {
   projectId: 'p1',
   projectName: 'Shop',
   projectPath: '/shop',

@@ -12,7 +12,7 @@ import type { DeploymentStore } from './deployment-store';
 import { getLostFilesWarning } from './run-texts';
 
 /** The work to publish: its project, where it is, and its branches. */
-export interface PublishPlace {
+export interface WorkToPublish {
   projectId: string;
   projectName: string | null;
   /** The folder in which the chat works, if it is on this computer. */
@@ -47,7 +47,7 @@ export interface PublishFlowInputs {
    * Returns what would be published, or null if only the cloud can determine that. Throws if there is nothing to
    * publish.
    */
-  look(place: PublishPlace): Promise<PublishPlan | null>;
+  look(place: WorkToPublish): Promise<PublishPlan | null>;
   /**
    * Returns the names of the files that the published app has saved in its own folder. The next version won't have
    * them.
@@ -59,7 +59,7 @@ export interface PublishFlowInputs {
   /** Returns why the account may not publish the project, or null if it may. */
   refusalFor(projectId: string): string | null;
   /** Returns a message to show to the user, or null. */
-  send(place: PublishPlace): Promise<string | null>;
+  send(place: WorkToPublish): Promise<string | null>;
 }
 
 const NOTICEABLE_MS = 300;
@@ -115,7 +115,7 @@ const WILL_BE_PUBLISHED =
 
 /** Returns the question that the user has to confirm before publishing. It lists the steps in their order. */
 function createQuestion(
-  place: PublishPlace,
+  place: WorkToPublish,
   plan: PublishPlan | null,
   lostFileNames: readonly string[],
 ): string {
@@ -141,7 +141,7 @@ interface Attempt {
 export class PublishFlow {
   private readonly state = createSnapshotStore(IDLE);
   private projectId: string | null = null;
-  private place: PublishPlace | null = null;
+  private place: WorkToPublish | null = null;
   private attempt: Attempt | null = null;
   private readonly sending = new Map<string, Attempt>();
   /** Messages to show when the user returns to a project, by project ID. */
@@ -164,7 +164,7 @@ export class PublishFlow {
    * Must be called when another project or chat is opened. Opening another project cancels an attempt to publish that
    * the user hasn't confirmed yet.
    */
-  enter(projectId: string | null, place: PublishPlace | null): void {
+  enter(projectId: string | null, place: WorkToPublish | null): void {
     this.isLeft = false;
     this.place = place;
     // `projectId` is null until the opened chat has loaded.
@@ -245,13 +245,13 @@ export class PublishFlow {
     }
   };
 
-  private rememberFolder({ projectId, projectPath }: PublishPlace): void {
+  private rememberFolder({ projectId, projectPath }: WorkToPublish): void {
     const runBefore = this.inputs.deployments.latest()?.id;
     this.folders.set(projectId, { path: projectPath, runBefore });
   }
 
   /** Marks an attempt to publish as finished, so that the next one can start. */
-  private end({ projectId }: PublishPlace, attempt: Attempt): void {
+  private end({ projectId }: WorkToPublish, attempt: Attempt): void {
     if (this.isLeft) return;
     if (this.sending.get(projectId) === attempt) {
       this.sending.delete(projectId);
@@ -264,7 +264,7 @@ export class PublishFlow {
   }
 
   /** Returns what would be published. If nothing can be published, shows the reason and returns undefined. */
-  private async findOutlook(place: PublishPlace, isCurrent: () => boolean) {
+  private async findOutlook(place: WorkToPublish, isCurrent: () => boolean) {
     const setIsLooking = (isLooking: boolean) =>
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
     const timer = setTimeout(setIsLooking, NOTICEABLE_MS, true);
@@ -285,7 +285,7 @@ export class PublishFlow {
     }
   }
 
-  private async send(place: PublishPlace, attempt: Attempt): Promise<void> {
+  private async send(place: WorkToPublish, attempt: Attempt): Promise<void> {
     const { deployments, refusalFor, send } = this.inputs;
     const isCurrent = () => this.attempt === attempt;
     try {
@@ -323,17 +323,17 @@ export class PublishFlow {
     if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
     if (deployments.latest()?.id !== record.runBefore) return;
-    this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
+    this.reportFailure(record.place as WorkToPublish, new Error(INTERRUPTED));
   }
 
   /** Shows a failure in the panel, or as an alert if another chat or project is on screen. */
-  private reportFailure(place: PublishPlace, error: unknown): void {
+  private reportFailure(place: WorkToPublish, error: unknown): void {
     this.storeFailure(place, error);
     if (isSamePlace(place, this.place)) this.inputs.reveal();
     else showFailureAlert(place, error);
   }
 
-  private storeFailure(place: PublishPlace, error: unknown): void {
+  private storeFailure(place: WorkToPublish, error: unknown): void {
     const latestRunId = this.inputs.deployments.latest()?.id;
     const failure = { message: getFailureMessage(error, NOT_QUEUED), latestRunId };
     this.failures.set(getWorkKey(place), failure);
@@ -341,15 +341,15 @@ export class PublishFlow {
   }
 }
 
-function showFailureAlert({ projectName }: PublishPlace, error: unknown): void {
+function showFailureAlert({ projectName }: WorkToPublish, error: unknown): void {
   const name = projectName || 'Your project';
   showAlert(`${name} was not published\n${getFailureMessage(error, NOT_QUEUED)}`);
 }
 
-const getWorkKey = ({ cloudConversationId, projectPath }: PublishPlace): string =>
+const getWorkKey = ({ cloudConversationId, projectPath }: WorkToPublish): string =>
   cloudConversationId ?? projectPath ?? '';
 
-const isSamePlace = (a: PublishPlace, b: PublishPlace | null): boolean =>
+const isSamePlace = (a: WorkToPublish, b: WorkToPublish | null): boolean =>
   a.projectId === b?.projectId && getWorkKey(a) === getWorkKey(b);
 
 /** Returns why the last attempt to publish failed, or null if there has been a deployment since. */

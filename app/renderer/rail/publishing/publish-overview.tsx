@@ -15,7 +15,7 @@ import {
 import { PublishedAddress } from './published-address';
 import type { Publishing } from './publishing-context';
 import { type PublishingActivity, VERSION_IN_PROGRESS } from './run-texts';
-import { FilesSavedByApp } from './saved-files';
+import { FilesFromEarlierDeployments } from './saved-files';
 import { hasFreePublishSlot } from './use-publish-allowance';
 
 interface PublishOverviewProps extends RunHandlers {
@@ -162,7 +162,7 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
-      <FilesSavedByApp runs={runs} />
+      <FilesFromEarlierDeployments runs={runs} />
       {isOwner && waitingForInput && (
         <RequiredEnvironmentInputForm
           key={`${waitingForInput.id} ${waitingForInput.inputNames}`}

@@ -14,9 +14,9 @@ import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
 import {
   canStillEndDeployment,
-  createEndDeploymentQuestion,
   type EndDeploymentAction,
   getActionToEndDeployment,
+  getConfirmationTextsForEndingDeployment,
 } from './run-texts';
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
@@ -30,7 +30,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 interface Ending {
   id: string;
   kind: EndDeploymentAction['kind'];
-  question: ReturnType<typeof createEndDeploymentQuestion>;
+  question: ReturnType<typeof getConfirmationTextsForEndingDeployment>;
 }
 
 function ProjectPublishes(props: PublishPanelProps) {
@@ -97,7 +97,7 @@ function ProjectPublishes(props: PublishPanelProps) {
               setEnding({
                 id: run.id,
                 kind,
-                question: createEndDeploymentQuestion(run, projectName),
+                question: getConfirmationTextsForEndingDeployment(run, projectName),
               });
             }
           : null

@@ -128,9 +128,12 @@ export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
   (isPublished(run) && !isProvisioningUrl(run) && getPublicUrl(run)) || null;
 
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
-export function createEndDeploymentQuestion(run: DeploymentRun, projectName: string | null) {
-  const getName = (fallback: string) => projectName || run.projectName || fallback;
-  if (isDeploymentActive(run)) {
+export function getConfirmationTextsForEndingDeployment(
+  deployment: DeploymentRun,
+  projectName: string | null,
+) {
+  const getName = (fallback: string) => projectName || deployment.projectName || fallback;
+  if (isDeploymentActive(deployment)) {
     return {
       title: 'Cancel this publish?',
       description: 'The active publish will be cancelled. Completed publish history is retained.',
@@ -138,7 +141,7 @@ export function createEndDeploymentQuestion(run: DeploymentRun, projectName: str
       cancelLabel: 'Keep publishing',
     };
   }
-  if (run.providerCleanupAvailable) {
+  if (deployment.providerCleanupAvailable) {
     return {
       title: `Clean up failed ${getName('version')}?`,
       description:

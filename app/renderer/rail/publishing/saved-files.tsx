@@ -17,7 +17,7 @@ const SavedFolder = ({ title, path }: { title: string; path: string }) => (
   </>
 );
 
-export function FilesSavedByApp({ runs }: { runs: readonly DeploymentRun[] }) {
+export function FilesFromEarlierDeployments({ runs }: { runs: readonly DeploymentRun[] }) {
   const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;
   return (

@@ -3,7 +3,7 @@ import { deploymentsApi } from '../../services/cloud/deployments/deployments-api
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { platformService } from '../../services/platform/platform-service';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
-import type { PublishPlace } from './publish-flow';
+import type { WorkToPublish } from './publish-flow';
 
 const FROM_VOSTREL_GIT =
   'Could not publish from Vostrel Git. Check your connection and click Publish again.';
@@ -36,8 +36,8 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
 }
 
 /** Returns what would be published from a folder on this computer, or null if the work is in the cloud. */
-export async function getPublishPlan(place: PublishPlace): Promise<PublishPlan | null> {
-  const { baseBranch, cloudConversationId, projectId, projectPath } = place;
+export async function getPublishPlan(work: WorkToPublish): Promise<PublishPlan | null> {
+  const { baseBranch, cloudConversationId, projectId, projectPath } = work;
   if (cloudConversationId || !projectPath) return null;
   const answer = await platformService.lookBeforePublish(projectPath, baseBranch, projectId);
   if (!answer.success) throw new Error(answer.error || 'Could not check the project for changes.');
@@ -51,8 +51,8 @@ export const listFilesLostByPublishing = (projectId: string): Promise<string[]> 
   deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_FILES_TIMEOUT_MS));
 
 /** Sends the work to the cloud service. Returns a message for the user, if there is one. */
-export async function publishWorkspace(place: PublishPlace): Promise<string | null> {
-  const { projectId, projectPath, cloudConversationId } = place;
+export async function publishWorkspace(work: WorkToPublish): Promise<string | null> {
+  const { projectId, projectPath, cloudConversationId } = work;
   if (cloudConversationId) {
     await publishCloudWorkspace(projectId, cloudConversationId);
     return null;

@@ -4,9 +4,9 @@ import type { DeploymentTool } from '../../screen-interfaces';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import type { RightRailOwner } from '../state/rail-owner';
+import type { SidePanelStore } from '../state/rail-owner';
 import { DeploymentStore } from './deployment-store';
-import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
+import { PublishFlow, type PublishFlowInputs, type WorkToPublish } from './publish-flow';
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishFailureActions } from './remedies/use-publish-failure-remedy';
@@ -19,7 +19,7 @@ interface PublishingInputs {
   project: Project | null;
   /** The chat on screen, or null for a new one. */
   conversation: Conversation | null;
-  rail: RightRailOwner;
+  rail: SidePanelStore;
   confirm: PublishFlowInputs['confirm'];
   help: PublishFailureActions;
 }
@@ -40,7 +40,7 @@ function getBranches(conversation: Conversation | null) {
 function findPublishPlace(
   surface: ProjectSurface,
   conversation: Conversation | null,
-): PublishPlace | null {
+): WorkToPublish | null {
   const { projectId, projectName, projectPath, remoteConversationId } = surface;
   const isOwnCloudChat =
     conversation?.host_runtime?.location === 'cloud' && conversation.access_role !== 'collaborator';

@@ -12,7 +12,7 @@ import {
   rightRailReducer,
 } from './rail-state';
 import {
-  parseProjectIdFromScopeKey,
+  getProjectIdFromPanelKey,
   readRightRailState,
   rightRailScopeKey,
   rightRailStorageKey,
@@ -35,7 +35,7 @@ export interface RightRailView {
 }
 
 /** Holds the state of the side panel for the chat on screen, and stores it separately for each chat. */
-export class RightRailOwner {
+export class SidePanelStore {
   private readonly view = createSnapshotStore<RightRailView>({
     scopeKey: '',
     rail: defaultRightRailState,
@@ -60,7 +60,7 @@ export class RightRailOwner {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   findLastProjectScope(conversationId: string | null): string | null {
-    const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);
+    const scope = conversationId && getProjectIdFromPanelKey(this.lastChat, conversationId);
     return scope || null;
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { RightRailOwner } from './rail-owner';
+import { SidePanelStore } from './rail-owner';
 import {
   defaultRightRailState,
   normalizeRightRailState,
@@ -95,8 +95,8 @@ it('after a restart, the project of the last open chat is known before the chat 
     setItem: (name: string, text: string) => void entries.set(name, text),
     removeItem: (name: string) => void entries.delete(name),
   };
-  new RightRailOwner(storage).enter('p1', 'c1', 'page');
-  const next = new RightRailOwner(storage);
+  new SidePanelStore(storage).enter('p1', 'c1', 'page');
+  const next = new SidePanelStore(storage);
   expect(next.findLastProjectScope('c1')).toBe('p1');
   expect(next.findLastProjectScope('c2')).toBeNull();
   expect(next.findLastProjectScope(null)).toBeNull();
@@ -152,7 +152,7 @@ describe('the side panel of each chat', () => {
       setItem: vi.fn((key: string, text: string) => void texts.set(key, text)),
       removeItem: () => {},
     };
-    const owner = new RightRailOwner(storage);
+    const owner = new SidePanelStore(storage);
     owner.enter('p1', 'a', 'a');
     owner.openTab('files');
     owner.openTab('changes');
@@ -175,7 +175,7 @@ describe('the side panel of each chat', () => {
       setItem: (key: string, text: string) => void texts.set(key, text),
       removeItem: () => {},
     };
-    const owner = new RightRailOwner(storage);
+    const owner = new SidePanelStore(storage);
     owner.enter('p1', null, 'draft');
     owner.openTab('files');
     owner.enter('p1', 'a', 'draft');
@@ -188,7 +188,7 @@ describe('the side panel of each chat', () => {
 
   it('opens in full screen if it was last used that way in the project', () => {
     const texts = new Map<string, string>();
-    const owner = new RightRailOwner({
+    const owner = new SidePanelStore({
       getItem: (key) => texts.get(key) ?? null,
       setItem: (key, text) => void texts.set(key, text),
       removeItem: () => {},

@@ -24,13 +24,13 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-export function parseProjectIdFromScopeKey(
-  scopeKey: string | null,
-  conversationId: string,
+export function getProjectIdFromPanelKey(
+  panelKey: string | null,
+  expectedConversationId: string,
 ): string | null {
   try {
-    const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');
-    return conversation === conversationId && typeof projectScope === 'string'
+    const [projectScope, conversation] = JSON.parse(panelKey ?? '[]');
+    return conversation === expectedConversationId && typeof projectScope === 'string'
       ? projectScope
       : null;
   } catch {

@@ -6,17 +6,17 @@ const deletedIds = new Set<string>();
  * Deletes a chat or project, and remembers its ID. The service reports a deleted item in the same way as one to which
  * the user has lost access, and the ID lets the window tell them apart.
  */
-export async function deleteAndRecordId(
-  id: string,
-  deleteItem: () => Promise<void>,
+export async function deleteAndRememberChatOrProject(
+  chatOrProjectId: string,
+  requestDeletion: () => Promise<void>,
 ): Promise<void> {
-  deletedIds.add(id);
+  deletedIds.add(chatOrProjectId);
   try {
-    await deleteItem();
+    await requestDeletion();
   } catch (error) {
     // Forgets the ID only if the service has refused the deletion. After any other error, the item may have been
     // deleted nevertheless.
-    if (isPermanentRefusal(error)) deletedIds.delete(id);
+    if (isPermanentRefusal(error)) deletedIds.delete(chatOrProjectId);
     throw error;
   }
 }

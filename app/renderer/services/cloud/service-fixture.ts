@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authSession } from '../session/auth-session';
-import { createSessionSnapshot, stubBridge } from '../session/session-fixture';
+import { createSessionSnapshot, stubMainProcessBridge } from '../session/session-fixture';
 import { API_BASE_URL } from '../session/window-settings';
 
 export interface SentRequest {
@@ -31,7 +31,7 @@ export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
  * instead of a `Response`, the value becomes the body of a successful response.
  */
 export function stubCloudService(respond: (request: SentRequest) => unknown) {
-  const bridge = stubBridge();
+  const bridge = stubMainProcessBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
   authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
   const sent: SentRequest[] = [];

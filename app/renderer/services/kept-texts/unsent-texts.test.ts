@@ -2,7 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { FakeBridge } from '../../../bridge/fake-bridge';
 import { keptTextChannels, type TextChanges } from '../../../shared/channels/kept-texts';
 import { windowClosingChannels } from '../../../shared/channels/window-closing';
-import { stubBridge } from '../session/session-fixture';
+import { stubMainProcessBridge } from '../session/session-fixture';
 import { getUnsentTexts, loadUnsentTexts } from './texts-of-account';
 
 let bridge: FakeBridge;
@@ -10,7 +10,7 @@ let storedChanges: TextChanges[];
 let isSaved: boolean;
 
 beforeEach(() => {
-  bridge = stubBridge();
+  bridge = stubMainProcessBridge();
   storedChanges = [];
   isSaved = true;
   bridge.answer(keptTextChannels.read, () => ({ 'draft/chat:c1': 'Before', 'draft/chat:c2': ' ' }));

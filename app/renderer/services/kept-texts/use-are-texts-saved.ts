@@ -7,5 +7,5 @@ const saving: SnapshotStore<boolean> = createSnapshotStore(
 );
 
 /** Returns whether unsent texts can currently be saved. If not, they would be lost if the window closed. */
-export const useAreTextsSaved = (): boolean =>
+export const useCanSaveUnsentTexts = (): boolean =>
   useSyncExternalStore(saving.subscribe, saving.getSnapshot);

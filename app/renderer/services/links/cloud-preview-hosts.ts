@@ -22,7 +22,7 @@ function splitHost(host: string): [label: string, domain: string] {
  * After the cloud service has reported a preview, adds its domain, so that other links to this domain are recognized as
  * previews.
  */
-export function addPreviewDomain(previewUrl: string): void {
+export function addToKnownCloudPreviewDomains(previewUrl: string): void {
   if (!URL.canParse(previewUrl)) return;
   const { protocol, hostname } = new URL(previewUrl);
   const [label, domain] = splitHost(hostname);

@@ -1,4 +1,4 @@
-import { addPreviewDomain } from './cloud-preview-hosts';
+import { addToKnownCloudPreviewDomains } from './cloud-preview-hosts';
 
 export interface CloudPreviewEntry {
   /** The address in the sandbox itself, such as `http://localhost:3000`, which the agent uses. */
@@ -18,7 +18,7 @@ function notifyListeners(): void {
 
 export const getCloudPreview = (conversationId: string) => entries.get(conversationId);
 /** A number that increases with every change, so that components can detect changes. */
-export const getCloudPreviewRevision = () => revision;
+export const getCloudPreviewChangeCount = () => revision;
 
 export function subscribeToCloudPreviews(listener: () => void): () => void {
   listeners.add(listener);
@@ -28,7 +28,7 @@ export function subscribeToCloudPreviews(listener: () => void): () => void {
 }
 
 export function registerCloudPreview(conversationId: string, entry: CloudPreviewEntry): void {
-  addPreviewDomain(entry.previewUrl);
+  addToKnownCloudPreviewDomains(entry.previewUrl);
   const knownPreview = entries.get(conversationId);
   if (
     knownPreview?.expectedUrl === entry.expectedUrl &&

@@ -3,12 +3,12 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PlatformProvider } from '../platform/platform-provider';
 import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-links';
 import {
-  getCloudPreviewRevision,
+  getCloudPreviewChangeCount,
   registerCloudPreview,
   unregisterCloudPreview,
 } from './cloud-preview-registry';
 import { linkTargetKind, parseLinkTarget } from './link-target';
-import { PreviewLinks } from './preview-links';
+import { PreviewLinkHandler } from './preview-links';
 import { joinPath, resolveRelativeProjectPath } from './project-path';
 import { CloudPreviewLinkProvider, useCloudPreviewLinks } from './use-cloud-preview-links';
 
@@ -97,10 +97,10 @@ describe('resolveCloudPreviewLink', () => {
 
   it('still finds the preview after it was registered twice, or another one was removed', () => {
     registerCloudPreview('c', ENTRY);
-    const revision = getCloudPreviewRevision();
+    const revision = getCloudPreviewChangeCount();
     registerCloudPreview('c', { ...ENTRY });
     unregisterCloudPreview('c', 'https://other.example/');
-    expect(getCloudPreviewRevision()).toBe(revision);
+    expect(getCloudPreviewChangeCount()).toBe(revision);
     expect(resolveCloudPreviewLink('c', CLOUD_PREVIEW_LINK)).not.toBeNull();
   });
 
@@ -151,9 +151,12 @@ it.each([
     const service = { openExternal: (url: string) => opened.push(url) } as never;
     const { unmount } = render(
       <PlatformProvider service={service}>
-        <PreviewLinks conversationId="c" {...{ isChatElsewhere: isElsewhere, openPage, onError }}>
+        <PreviewLinkHandler
+          conversationId="c"
+          {...{ isChatOnOtherComputer: isElsewhere, openPage, onError }}
+        >
           <LocalLink />
-        </PreviewLinks>
+        </PreviewLinkHandler>
       </PlatformProvider>,
     );
     await act(async () => screen.getByRole('button', { name: 'Local' }).click());
@@ -169,9 +172,13 @@ it('a link to a preview in the cloud requests the preview’s address, and opens
   const findCloudPreview = vi.fn(async () => null);
   const { unmount } = render(
     <PlatformProvider>
-      <PreviewLinks conversationId="c" isChatElsewhere {...{ openPage, findCloudPreview, onError }}>
+      <PreviewLinkHandler
+        conversationId="c"
+        isChatOnOtherComputer
+        {...{ openPage, findCloudPreview, onError }}
+      >
         <LocalLink />
-      </PreviewLinks>
+      </PreviewLinkHandler>
     </PlatformProvider>,
   );
   const click = () => act(async () => screen.getByRole('button', { name: 'Local' }).click());

@@ -8,10 +8,10 @@ import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 const RUNS_ELSEWHERE = 'This page can only be opened on the computer where the chat runs.';
 const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 
-interface PreviewLinksProps {
+interface PreviewLinkHandlerProps {
   conversationId: string | null;
   /** Whether the chat's agents run on another computer. If so, links to `localhost` don't work here. */
-  isChatElsewhere: boolean;
+  isChatOnOtherComputer: boolean;
   /** Opens a page in the browser next to the chat. Returns false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
   /** For a chat in the cloud: finds and opens its preview. Returns the preview's address, or null if there is none. */
@@ -21,14 +21,14 @@ interface PreviewLinksProps {
 }
 
 /** Makes links to a chat's previews open in the browser next to the chat. */
-export function PreviewLinks({
+export function PreviewLinkHandler({
   conversationId,
-  isChatElsewhere,
+  isChatOnOtherComputer,
   openPage,
   findCloudPreview,
   onError,
   children,
-}: PreviewLinksProps) {
+}: PreviewLinkHandlerProps) {
   const { openExternal } = usePlatform();
   const openPreview = useCallback(
     async (link: string) => {
@@ -43,7 +43,7 @@ export function PreviewLinks({
       if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
       // The preview runs on another computer, so its `localhost` address would lead to something else here.
-      if (isLocal && isChatElsewhere) return onError(RUNS_ELSEWHERE);
+      if (isLocal && isChatOnOtherComputer) return onError(RUNS_ELSEWHERE);
       try {
         const isOpened = await openPage(preview.url);
         if (!isOpened) openExternal(preview.url);
@@ -51,7 +51,7 @@ export function PreviewLinks({
         onError((error as Error).message);
       }
     },
-    [conversationId, isChatElsewhere, openPage, findCloudPreview, openExternal, onError],
+    [conversationId, isChatOnOtherComputer, openPage, findCloudPreview, openExternal, onError],
   );
   return (
     <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>

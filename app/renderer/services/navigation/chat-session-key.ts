@@ -13,10 +13,10 @@ export const composerDraftScopeKey = (projectId: string | null, conversationId: 
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
 /** Returns the key for the draft that the user writes while the first prompt of a new chat is being sent. */
-export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
-  `${commandId} ${scopeKey}`;
+export const addCommandIdToDraftKey = (draftKey: string, commandId: string) =>
+  `${commandId} ${draftKey}`;
 
-export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
+export const removeCommandIdFromDraftKey = (draftKey: string) => draftKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
 export const convertLegacyDraftKey = (key: string) =>

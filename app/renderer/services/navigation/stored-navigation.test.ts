@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { stubBridge } from '../session/session-fixture';
+import { stubMainProcessBridge } from '../session/session-fixture';
 import {
   chooseChatSessionKey,
   draftSessionProjectId,
@@ -20,7 +20,7 @@ afterEach(() => {
 
 it('after a restart, the application opens the user’s last chat', () => {
   rememberDesktopRoute('ada', '/chat/in-a-browser');
-  stubBridge();
+  stubMainProcessBridge();
   expect(restoreDesktopRoute('ada', '/')).toBe('/');
   rememberDesktopRoute('ada', '/chat/c1?prompt=p');
   rememberDesktopRoute('ada', '/settings');

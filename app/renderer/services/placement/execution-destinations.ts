@@ -72,7 +72,7 @@ export const executionDestinationsApi = {
  * Creates the request to move a chat to another computer. Throws if the chat can't be moved now, or if the other
  * computer has to reconnect first.
  */
-export function createTransferRequest(
+export function createRequestToMoveChat(
   destinations: ExecutionDestinations | null,
   { device, checkout }: ExecutionDestination,
 ): TransferRequest {

@@ -46,7 +46,7 @@ export function shouldDefaultToIncludedCredits(
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
-export function getDefaultsForIncludedCredits(
+export function getPreferencesToUseIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,
 ): Partial<UserPreferences> {

@@ -3,7 +3,7 @@ import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
 import {
-  getDefaultsForIncludedCredits,
+  getPreferencesToUseIncludedCredits,
   shouldDefaultToIncludedCredits,
 } from './initial-preferences';
 
@@ -23,7 +23,7 @@ export function useIncludedCreditsDefault(
     void cloudApi
       .getManagedInferenceCredits(true)
       .catch(() => null)
-      .then((credits) => savePreferences(getDefaultsForIncludedCredits(readiness, credits)))
+      .then((credits) => savePreferences(getPreferencesToUseIncludedCredits(readiness, credits)))
       .catch(() => {});
   });
 }

@@ -6,7 +6,7 @@ export type ProjectionSignalReason =
   'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
 
 /** Reports that the window may have missed changes to a chat's commands, so that it loads their state again. */
-export interface ActorProjectionSignal {
+export interface CommandChangeEvent {
   conversationId: string;
   reason: ProjectionSignalReason;
   revision?: number;
@@ -55,7 +55,7 @@ export interface ConversationEvents extends MessageEvents {
   disconnect: [];
   reconnecting: [state: { attempt: number }];
   reconnectFailed: [];
-  actorProjectionSignal: [signal: ActorProjectionSignal];
+  actorProjectionSignal: [signal: CommandChangeEvent];
   actorProjection: [event: { conversationId: string; projection: ActorProjection }];
   error: [error: Error];
 }
@@ -116,17 +116,17 @@ const SIGNAL_REASONS: Readonly<Record<string, ProjectionSignalReason>> = {
   [RealtimeEventType.ACTOR_PROJECTION_REVISION]: 'revision_observed',
 };
 
-export const isProjectionSignal = ({ type }: WireRecord) =>
+export const isCommandChangeEvent = ({ type }: WireRecord) =>
   typeof type === 'string' && Object.hasOwn(SIGNAL_REASONS, type);
 
 /**
  * Reads an event that reports a change of a chat's commands. Returns null for other events, and for events without a
  * revision.
  */
-export function parseProjectionSignal(
+export function parseCommandChangeEvent(
   conversationId: string,
   event: WireRecord,
-): ActorProjectionSignal | null {
+): CommandChangeEvent | null {
   const reason = SIGNAL_REASONS[String(event.type)];
   const { revision, prev_revision, command_ids } = event;
   if (!reason || typeof revision !== 'number') return null;

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type FakeBridge, READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
-import { stubBridge } from '../session/session-fixture';
+import { stubMainProcessBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 
-const fake: FakeBridge = stubBridge();
+const fake: FakeBridge = stubMainProcessBridge();
 const { bridge } = fake;
 let pool: ConversationTransportPool;
 

@@ -1,9 +1,9 @@
 import { isActorProjectionFrame } from './actor-projection-frame';
 import {
   type ConversationEvents,
-  isProjectionSignal,
+  isCommandChangeEvent,
+  parseCommandChangeEvent,
   parseMessageEvent,
-  parseProjectionSignal,
 } from './conversation-events';
 import {
   type ChannelSubscription,
@@ -94,8 +94,8 @@ export class ConversationRealtimeTransport
     const conversationId = this.following?.conversationId;
     if (!conversationId || !isWireRecord(event) || event.conversation_id !== conversationId) return;
     if (!event.type || event.type === 'sidecar.permission_request') return;
-    if (isProjectionSignal(event)) {
-      const signal = parseProjectionSignal(conversationId, event);
+    if (isCommandChangeEvent(event)) {
+      const signal = parseCommandChangeEvent(conversationId, event);
       if (signal) this.emit('actorProjectionSignal', signal);
     } else if (event.type === RealtimeEventType.ACTOR_PROJECTION) {
       this.receiveProjection(conversationId, event, receivedAt);

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import type { ActorCommand } from '../cloud/actors/actor-records';
-import { stubBridge } from '../session/session-fixture';
+import { stubMainProcessBridge } from '../session/session-fixture';
 import { submitPromptToRuntime } from './prompt-submission';
 
 const COMMAND: ActorCommand = {
@@ -17,7 +17,7 @@ const COMMAND: ActorCommand = {
 afterEach(() => vi.unstubAllGlobals());
 
 it('submitPromptToRuntime returns the receipt of an accepted prompt', async () => {
-  const fake = stubBridge();
+  const fake = stubMainProcessBridge();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   const receipt = { success: true, status: 'accepted', actorSequence: 3 } as const;
   fake.answer(sidecarChannels.submitPrompt, () => receipt);
@@ -29,7 +29,7 @@ it('submitPromptToRuntime returns the receipt of an accepted prompt', async () =
 });
 
 it('submitPromptToRuntime throws a retryable error if the agent runtime is unavailable', async () => {
-  stubBridge().answer(backendChannels.getStatus, () => {
+  stubMainProcessBridge().answer(backendChannels.getStatus, () => {
     throw new Error('The main process is busy.');
   });
   await expect(submitPromptToRuntime(COMMAND, null)).rejects.toMatchObject({

@@ -1,4 +1,4 @@
-import { metadataToPrompt } from '../../../../base/common/prompt-metadata';
+import { restorePromptPropertyNames } from '../../../../base/common/prompt-metadata';
 import type { PromptSubmissionPayload } from '../../../shared/prompt-submission';
 import type { ActorCommand } from '../cloud/actors/actor-records';
 import { type AcceptedCommand, getCommandAgeMs } from '../cloud/actors/collaborator-prompt';
@@ -7,7 +7,7 @@ import { promptSubmissionError } from './prompt-submission-error';
 import { requireRuntimeAdmission } from './runtime-admission';
 
 const createPayload = (command: ActorCommand): PromptSubmissionPayload => ({
-  ...metadataToPrompt(command.metadata),
+  ...restorePromptPropertyNames(command.metadata),
   conversationId: command.conversation_id,
   clientMessageId: command.command_id,
   message: command.content,

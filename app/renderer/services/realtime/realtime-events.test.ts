@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { isActorProjectionFrame } from './actor-projection-frame';
-import { parseProjectionSignal } from './conversation-events';
+import { parseCommandChangeEvent } from './conversation-events';
 import { promptSubmissionError } from './prompt-submission-error';
 import { canRuntimeAcceptRequests } from './runtime-admission';
 import { parseUserChannelEvent } from './user-channel-events';
@@ -72,11 +72,11 @@ it.each([
   [{ revision: 4, command_ids: ['a', 1] }, { revision: 4 }],
   [{ revision: '4' }, null],
 ])(
-  'parseProjectionSignal leaves out invalid fields, and returns null if the revision is missing: %j',
+  'parseCommandChangeEvent leaves out invalid fields, and returns null if the revision is missing: %j',
   (fields, signal) => {
     const event = { type: 'conversation.actor_projection_revision', ...fields };
     const expected = signal && { conversationId: 'c', reason: 'revision_observed', ...signal };
-    expect(parseProjectionSignal('c', event)).toEqual(expected);
+    expect(parseCommandChangeEvent('c', event)).toEqual(expected);
   },
 );
 

@@ -4,8 +4,8 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import { authChannels } from '../../../shared/channels/auth';
 import { apiFetch, apiJson } from './api-fetch';
 import { authSession } from './auth-session';
-import { delayRequestsUntilRendered } from './page-rendering';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
+import { pauseRequestsWhilePageRenders } from './page-rendering';
+import { createSessionSnapshot, SIGNED_OUT, stubMainProcessBridge } from './session-fixture';
 
 const DEVICE = {
   device_id: 'device-1',
@@ -31,7 +31,7 @@ const sentTokens = () =>
   request.mock.calls.map((_, call) => sentHeaders(call).get('Authorization'));
 
 beforeEach(() => {
-  bridge = stubBridge();
+  bridge = stubMainProcessBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => DEVICE);
   authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
   replies = [];
@@ -66,7 +66,7 @@ describe('apiFetch', () => {
   });
 
   it('delays read requests while a page is rendering, but sends changes at once', async () => {
-    const end = delayRequestsUntilRendered();
+    const end = pauseRequestsWhilePageRenders();
     replies.push(reply([]), reply([]));
     const question = apiFetch('/chat/other');
     await apiFetch('/chat/other', { method: 'POST' });

@@ -3,7 +3,7 @@ import type { AuthUser } from '../../../shared/channels/auth';
 import { readApiError } from './api-error';
 import { apiFetch, apiJson, jsonRequest } from './api-fetch';
 import { authSession } from './auth-session';
-import { isSavedCopy } from './offline-read-cache';
+import { isResponseFromOfflineCache } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
@@ -48,7 +48,7 @@ export const authApi = {
   async getMyPreferences(signal?: AbortSignal): Promise<UserPreferencesResponse> {
     const response = await apiFetch(PREFERENCES, { signal });
     if (!response.ok) throw await readApiError(response);
-    return { ...(await response.json()), isSavedCopy: isSavedCopy(response) };
+    return { ...(await response.json()), isSavedCopy: isResponseFromOfflineCache(response) };
   },
 
   updateMyPreferences: (changes: Partial<UserPreferences>, signal?: AbortSignal) =>

@@ -4,7 +4,7 @@ import { authChannels } from '../../../shared/channels/auth';
 import { AuthProvider, useAuth } from './auth-provider';
 import { authSession } from './auth-session';
 import { useOnAuthRecovered } from './on-auth-recovered';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubMainProcessBridge } from './session-fixture';
 
 function Status() {
   const { status, user } = useAuth();
@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 it('AuthProvider shows the session of the main process, and updates it until it is unmounted', async () => {
-  const { answer, emit, listenerCount } = stubBridge();
+  const { answer, emit, listenerCount } = stubMainProcessBridge();
   answer(authChannels.bootstrapSession, () => createSessionSnapshot(SIGNED_OUT));
   answer(authChannels.getSession, () => createSessionSnapshot(SIGNED_OUT));
   answer(authChannels.logout, () => createSessionSnapshot(SIGNED_OUT));
@@ -39,7 +39,7 @@ it('useAuth throws an error outside of AuthProvider', () => {
 });
 
 it('useOnAuthRecovered calls back when the token can be renewed again, or the network returns', () => {
-  stubBridge();
+  stubMainProcessBridge();
   const apply = (changes: Parameters<typeof createSessionSnapshot>[0]) =>
     act(() => {
       authSession.applyDesktopSessionSnapshot(createSessionSnapshot(changes));

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { AuthSessionStore, type AuthState } from './auth-session';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubMainProcessBridge } from './session-fixture';
 
 const USER = { id: 'ada', display_name: 'Ada' };
 
@@ -43,7 +43,7 @@ describe('AuthSessionStore in the application', () => {
   });
 
   it('requests a new access token instead of the current one if the option `force` is set', async () => {
-    const { answer, sent } = stubBridge();
+    const { answer, sent } = stubMainProcessBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot({ generation: 7 }));
     answer(authChannels.reportUnauthorized, () =>
       createSessionSnapshot({ accessToken: 'token-8' }),
@@ -61,7 +61,7 @@ describe('AuthSessionStore in the application', () => {
   });
 
   it('sends only one request for simultaneous calls of `refresh` with the same options', async () => {
-    const { answer, sent } = stubBridge();
+    const { answer, sent } = stubMainProcessBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
     answer(authChannels.reportUnauthorized, () =>
       createSessionSnapshot({ accessToken: 'token-2' }),
@@ -77,7 +77,7 @@ describe('AuthSessionStore in the application', () => {
   });
 
   it('requests nothing after the session has ended', async () => {
-    const { sent } = stubBridge();
+    const { sent } = stubMainProcessBridge();
     store.applyDesktopSessionSnapshot(createSessionSnapshot(SIGNED_OUT));
     expect(await store.refresh({ force: true })).toBeNull();
     expect(sent).toEqual([]);

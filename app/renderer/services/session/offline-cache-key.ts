@@ -13,8 +13,9 @@ const SINGLE_RECORD_PATH = /^\/(projects|chat\/conversations)\/[^/]+$/;
 
 export const removeQueryString = (path: string) => path.split('?', 1)[0] ?? path;
 
-export const isProjectionPath = (path: string) => PROJECTION_PATH.test(removeQueryString(path));
-export const isSingleRecordPath = (path: string) => SINGLE_RECORD_PATH.test(path);
+export const isPathOfCommandState = (apiPath: string) =>
+  PROJECTION_PATH.test(removeQueryString(apiPath));
+export const isPathOfSingleChatOrProject = (apiPath: string) => SINGLE_RECORD_PATH.test(apiPath);
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
@@ -22,17 +23,17 @@ export const isCacheablePath = (path: string) =>
  * Returns whether the path requests the latest state of a chat's commands. The `limit` doesn't matter, because all such
  * requests share one saved copy.
  */
-export function isLatestProjectionPath(path: string): boolean {
-  const names = [...new URLSearchParams(path.split('?')[1] ?? '').keys()];
-  return isProjectionPath(path) && names.every((name) => name === 'limit');
+export function isPathOfLatestCommandState(apiPath: string): boolean {
+  const names = [...new URLSearchParams(apiPath.split('?')[1] ?? '').keys()];
+  return isPathOfCommandState(apiPath) && names.every((name) => name === 'limit');
 }
 
 /**
  * Returns whether the path requests the service's features. Older services don't know this path, and their status 404
  * must not be mistaken for a deleted project.
  */
-export const isCapabilitiesPath = (path: string) =>
-  removeQueryString(path) === '/projects/capabilities';
+export const isPathOfServiceCapabilities = (apiPath: string) =>
+  removeQueryString(apiPath) === '/projects/capabilities';
 
 /** Returns the beginning of all cache keys that belong to this account and this service. */
 export function offlineAccountPrefix(apiBase: string, userId: string): string {
@@ -46,7 +47,9 @@ export function offlineCacheKey(
 ): string {
   const isForDevice = path.startsWith('/projects') && path.includes('local_view=true');
   const device = isForDevice ? `device:${deviceId ?? 'unavailable'}:` : '';
-  return accountPrefix + device + (isLatestProjectionPath(path) ? removeQueryString(path) : path);
+  return (
+    accountPrefix + device + (isPathOfLatestCommandState(path) ? removeQueryString(path) : path)
+  );
 }
 
 /** Returns the prefixes of the cache keys whose entries are outdated after a change at this path. */

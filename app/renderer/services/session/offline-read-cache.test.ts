@@ -7,7 +7,7 @@ import {
   writeOfflineProjection,
 } from './offline-read-cache';
 import type { OfflineReadCache } from './offline-read-store';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubMainProcessBridge } from './session-fixture';
 import { API_BASE_URL } from './window-settings';
 
 const service = vi.hoisted(() => ({
@@ -64,7 +64,7 @@ const goOffline = () => vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(fal
 
 beforeEach(() => {
   texts.clear();
-  stubBridge();
+  stubMainProcessBridge();
   authSession.applyDesktopSessionSnapshot(createSessionSnapshot());
 });
 

@@ -9,10 +9,10 @@ import { currentDeviceId } from './device-identity';
 import {
   getOutdatedCacheKeyPrefixes,
   isCacheablePath,
-  isCapabilitiesPath,
-  isLatestProjectionPath,
-  isProjectionPath,
-  isSingleRecordPath,
+  isPathOfCommandState,
+  isPathOfLatestCommandState,
+  isPathOfServiceCapabilities,
+  isPathOfSingleChatOrProject,
   offlineAccountPrefix,
   offlineCacheKey,
   removeQueryString,
@@ -43,7 +43,8 @@ const COPY_FAILED = 'The offline project copy could not be saved on this device.
 const COPY_HEADER = 'X-Vostrel-Offline';
 
 /** Returns whether the response is a saved copy instead of the service's own. */
-export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_HEADER);
+export const isResponseFromOfflineCache = ({ headers }: Response): boolean =>
+  headers.has(COPY_HEADER);
 
 /**
  * How often `saveOfflineProjectCopy` has written to each key. If this number increases during a request, the response
@@ -104,12 +105,12 @@ async function sendChange(method: string, send: Send, access: CacheAccess): Prom
   const { path, signal, cache, key, userId, isSameAccount } = access;
   const response = await send(signal);
   if (!response.ok || !isSameAccount()) return response;
-  if (method === 'DELETE' && isSingleRecordPath(path)) {
+  if (method === 'DELETE' && isPathOfSingleChatOrProject(path)) {
     await invalidateOfflineReads(cache, userId, path);
   }
   // Whether the response contains the new state, which then replaces the saved one.
   const returnsNewState =
-    path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
+    path === '/auth/me/preferences' || isPathOfSingleChatOrProject(removeQueryString(path));
   if ((method === 'PATCH' || method === 'PUT') && returnsNewState) {
     const text = await response.clone().text();
     if (isSameAccount()) await cache.write(key, text);
@@ -123,7 +124,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   let copyKey = key;
   let text = await cache.read(key);
   // Earlier versions of the application stored the latest state of a chat under the key with `?limit=50`.
-  if (text === undefined && isLatestProjectionPath(path)) {
+  if (text === undefined && isPathOfLatestCommandState(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
   }
@@ -201,7 +202,7 @@ export async function fetchWithOfflineCache(
     if (text !== null) {
       // Throws an error if the response isn't valid JSON, so that the saved copy is used instead.
       JSON.parse(text);
-      if (!isProjectionPath(path) && !signal?.aborted) {
+      if (!isPathOfCommandState(path) && !signal?.aborted) {
         await writeQueue.run(key, async () => {
           if (getGeneration(key) === generation && isSameAccount()) await cache.write(key, text);
         });
@@ -210,7 +211,7 @@ export async function fetchWithOfflineCache(
       await cache.remove(getAccountPrefix(userId));
     } else if (response.status === 404 || response.status === 410) {
       await cache.remove(key);
-      if (!isCapabilitiesPath(path)) await invalidateOfflineReads(cache, userId, path);
+      if (!isPathOfServiceCapabilities(path)) await invalidateOfflineReads(cache, userId, path);
     } else if (isTemporaryFailure(response.status) && !request.requireFresh) {
       const copy = await findSubstituteCopy(access);
       return copy ?? response;

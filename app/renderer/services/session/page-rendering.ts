@@ -8,7 +8,7 @@ let rendered = Promise.resolve();
  * Delays most read requests until the returned function is called, which must happen when the page has been rendered.
  * Earlier responses could change the state, and React would have to start rendering again.
  */
-export function delayRequestsUntilRendered(): () => void {
+export function pauseRequestsWhilePageRenders(): () => void {
   let finish = () => {};
   rendered = new Promise((resolve) => {
     finish = resolve;

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { applicationChannels } from '../../../shared/channels/application';
 import { platformCapabilities } from './platform-capabilities';
-import { stubBridge } from './session-fixture';
+import { stubMainProcessBridge } from './session-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -18,7 +18,7 @@ it('platformCapabilities uses the current bridge to the main process for each ca
   expect(publish.prepareGithubPublish('p1', 'ada/notes')).toBeUndefined();
   expect(publish.openProductionUrl('https://notes.example')).toBeUndefined();
 
-  const { answer, sent, bridge } = stubBridge();
+  const { answer, sent, bridge } = stubMainProcessBridge();
   answer(applicationChannels.openExternal, () => ({ success: true as const }));
   expect(ask()).toEqual([
     bridge.githubIntegration,

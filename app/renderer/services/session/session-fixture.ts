@@ -29,7 +29,7 @@ export const SIGNED_OUT: Partial<DesktopSessionSnapshot> = {
 };
 
 /** Makes the page run as in the application, with a fake connection to the main process. */
-export function stubBridge(platform?: string) {
+export function stubMainProcessBridge(platform?: string) {
   const fake = createFakeBridge(platform);
   vi.stubGlobal('DesktopBridge', fake.bridge);
   return fake;

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
-import { createSessionSnapshot, SIGNED_OUT, stubBridge } from './session-fixture';
+import { createSessionSnapshot, SIGNED_OUT, stubMainProcessBridge } from './session-fixture';
 import { bootstrapAuthSession, recoverAuthSession, takeHashAccessToken } from './session-recovery';
 
 const ADA = { id: 'ada', display_name: 'Ada' };
@@ -92,7 +92,7 @@ describe('bootstrapAuthSession', () => {
   });
 
   it('returns the user who is signed in according to the main process', async () => {
-    const { answer } = stubBridge();
+    const { answer } = stubMainProcessBridge();
     expect(await bootstrapAuthSession()).toBeNull();
     expect(authSession.getState().status).toBe('unknown');
     answer(authChannels.bootstrapSession, () => createSessionSnapshot());
@@ -123,7 +123,7 @@ describe('the session', () => {
   });
 
   it('is checked by the main process when the user returns to the window', async () => {
-    const { answer, sent } = stubBridge();
+    const { answer, sent } = stubMainProcessBridge();
     let resume = (_snapshot: ReturnType<typeof createSessionSnapshot>) => {};
     const resumed = new Promise<ReturnType<typeof createSessionSnapshot>>((resolve) => {
       resume = resolve;

@@ -3,13 +3,13 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels } from '../../../shared/channels/backend';
 import { sessionChannels } from '../../../shared/channels/session';
-import { stubBridge } from './session-fixture';
+import { stubMainProcessBridge } from './session-fixture';
 import { useSessionId } from './use-session-id';
 
 afterEach(() => vi.unstubAllGlobals());
 
 it('useSessionId sends one request for all components, and returns null after the runtime disconnects', async () => {
-  const bridge = stubBridge();
+  const bridge = stubMainProcessBridge();
   const answers: ((sessionId: string) => void)[] = [];
   bridge.answer(
     sessionChannels.getId,

@@ -7,8 +7,8 @@ import { runLater, SAVED_MARK_MS } from '../run-later';
 import {
   getProfileChanges,
   getProfileFields,
-  mergeProfileFields,
   type ProfileFields,
+  updateUneditedProfileFields,
 } from './profile-fields';
 
 const LARGEST_PICTURE = 350_000;
@@ -64,7 +64,7 @@ export function createProfileDraft(user: AuthUser) {
     publish((current) => ({
       ...current,
       record: newProfile,
-      fields: mergeProfileFields(
+      fields: updateUneditedProfileFields(
         current.fields,
         sentProfile ? [current.record, sentProfile] : [current.record],
         newProfile,

@@ -40,15 +40,15 @@ export const isSameProfile = (a: ProfileFields, b: ProfileFields): boolean =>
 /**
  * Returns the fields to show after the account's profile has changed. Fields that the user has edited keep their text.
  */
-export function mergeProfileFields(
-  editedFields: ProfileFields,
+export function updateUneditedProfileFields(
+  shownFields: ProfileFields,
   previousProfiles: ProfileFields[],
-  savedFields: ProfileFields,
+  newProfile: ProfileFields,
 ): ProfileFields {
   const updateField = (field: keyof ProfileFields) =>
-    previousProfiles.some((profile) => profile[field] === editedFields[field])
-      ? savedFields[field]
-      : editedFields[field];
+    previousProfiles.some((profile) => profile[field] === shownFields[field])
+      ? newProfile[field]
+      : shownFields[field];
   return {
     name: updateField('name'),
     profession: updateField('profession'),

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { RunLater } from '../run-later';
 import {
   type ChatDefaults,
-  createPreferenceDraft,
+  createAutoSavedChatDefaults,
   type StoredDefaults,
 } from './chat-defaults-draft';
 
@@ -53,7 +53,7 @@ function openDraft(stored = STORED) {
     return () => void unsaved.delete(defaults);
   };
   return {
-    draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
+    draft: createAutoSavedChatDefaults(stored, save, keepUnsaved, runLater),
     asked,
     unsaved: () => [...unsaved].map(getModelId),
     models: () => asked.map(({ defaults }) => getModelId(defaults)),

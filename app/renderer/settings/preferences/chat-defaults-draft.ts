@@ -27,7 +27,7 @@ export interface StoredDefaults extends ChatDefaults {
   providers: ProviderAvailability;
 }
 
-interface PreferenceDraft extends ChatDefaults {
+interface ChatDefaultsDraft extends ChatDefaults {
   /** Whether there are choices that haven't been saved yet. */
   isDirty: boolean;
   isSaving: boolean;
@@ -46,27 +46,27 @@ const getUsableDefaults = ({
 });
 
 /** Manages the defaults for new chats, and saves changes automatically. */
-export function createPreferenceDraft(
-  initialDefaults: StoredDefaults,
-  save: (defaults: ChatDefaults) => Promise<ChatDefaults>,
+export function createAutoSavedChatDefaults(
+  storedDefaults: StoredDefaults,
+  saveDefaults: (defaults: ChatDefaults) => Promise<ChatDefaults>,
   /**
    * Stores unsaved defaults in case the window closes before they are saved. Returns a function that removes them
    * again.
    */
-  keepUnsaved: (defaults: ChatDefaults) => () => void,
+  storeUnsavedDefaults: (defaults: ChatDefaults) => () => void,
   runLater: RunLater,
 ) {
-  const { getSnapshot, subscribe, publish } = createSnapshotStore<PreferenceDraft>({
-    ...getUsableDefaults(initialDefaults),
+  const { getSnapshot, subscribe, publish } = createSnapshotStore<ChatDefaultsDraft>({
+    ...getUsableDefaults(storedDefaults),
     isDirty: false,
     isSaving: false,
     isSaved: false,
     isReloading: false,
     error: null,
   });
-  const change = (changes: Partial<PreferenceDraft>) =>
+  const change = (changes: Partial<ChatDefaultsDraft>) =>
     publish((current) => ({ ...current, ...changes }));
-  let stored = initialDefaults;
+  let stored = storedDefaults;
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();
@@ -92,7 +92,7 @@ export function createPreferenceDraft(
   async function send(defaults: ChatDefaults, isWanted: () => boolean): Promise<void> {
     if (!isWanted()) return;
     try {
-      const saved = await save(defaults);
+      const saved = await saveDefaults(defaults);
       if (!isWanted()) return;
       forgetUnsaved();
       cancelSavedMarkTimer();
@@ -114,7 +114,7 @@ export function createPreferenceDraft(
     change({ isSaving: true, isSaved: false, error: null });
     const { default_model_selection, default_coding_agent } = getSnapshot();
     const defaults = { default_model_selection, default_coding_agent };
-    forgetUnsaved = keepUnsaved(defaults);
+    forgetUnsaved = storeUnsavedDefaults(defaults);
     const isWanted = createFence(() => sequence);
     const start = () => {
       waiting = null;

@@ -8,7 +8,7 @@ import { ModelPicker } from '../../composer/models/model-picker';
 import { storeRoutingIntent } from '../../composer/models/routing-intent';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import {
-  excludeRehearsalModel,
+  excludeNonAiModels,
   type ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
 import { authSession } from '../../services/session/auth-session';
@@ -17,7 +17,7 @@ import { FieldRow } from '../field-row';
 import { runLater } from '../run-later';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
-import { type ChatDefaults, createPreferenceDraft } from './chat-defaults-draft';
+import { type ChatDefaults, createAutoSavedChatDefaults } from './chat-defaults-draft';
 import { CodingAgentPicker } from './coding-agent-picker';
 import './preferences-settings.css';
 
@@ -42,7 +42,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
       const saved = await savePreferences(defaults);
       return saved.preferences;
     };
-    return createPreferenceDraft(stored, save, storeUnsavedPreferences, runLater);
+    return createAutoSavedChatDefaults(stored, save, storeUnsavedPreferences, runLater);
   });
   useEffect(() => draft.follow(stored), [draft, stored]);
   useEffect(() => draft.close, [draft]);
@@ -77,7 +77,7 @@ export function PreferencesSettings({
   availableProviders,
   openSection,
 }: SettingsSectionProps) {
-  const providers = useMemo(() => excludeRehearsalModel(availableProviders), [availableProviders]);
+  const providers = useMemo(() => excludeNonAiModels(availableProviders), [availableProviders]);
   const {
     error: loadError,
     isSavedCopy,

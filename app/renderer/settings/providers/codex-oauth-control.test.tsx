@@ -3,7 +3,7 @@ import { StrictMode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { backendChannels } from '../../../shared/channels/backend';
 import { credentialChannels } from '../../../shared/channels/credentials';
-import { stubBridge } from '../../services/session/session-fixture';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { CodexOAuthControl } from './codex-oauth-control';
 import { NO_CHATGPT_ACCOUNT } from './sign-in-row-views';
 
@@ -13,7 +13,7 @@ afterEach(() => {
 });
 
 it('starts a requested ChatGPT sign-in only once, and detects when it is complete', async () => {
-  const bridge = stubBridge();
+  const bridge = stubMainProcessBridge();
   let status = NO_CHATGPT_ACCOUNT;
   const connect = vi.fn(() => new Promise<typeof status>(() => {}));
   bridge.answer(credentialChannels.codexOAuth.status, () => status);

@@ -1,6 +1,9 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { archiveChat } from '../../conversation/records/archive-chat';
-import { askForArchiveConsent, canStillArchive } from '../../conversation/records/ask-to-archive';
+import {
+  askForArchiveConsent,
+  canArchiveWithConsent,
+} from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
   CHECKING_UNMERGED_WORK,
@@ -222,7 +225,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = await askForArchiveConsent(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      const canArchive = await canStillArchive(confirmation, id);
+      const canArchive = await canArchiveWithConsent(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationAndStopPreview(id);
     };

@@ -5,12 +5,12 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
-  type AttentionItem,
   attentionSlotKey,
+  type ChatAttentionMarker,
   type ConversationAttention,
   conversationResultAttention,
-  createInputRequiredItem,
-  createPermissionRequiredItem,
+  createInputRequiredMarker,
+  createPermissionRequiredMarker,
 } from './conversation-attention';
 import type { SeenAttention } from './seen-attention';
 
@@ -27,10 +27,10 @@ export class AttentionTracker {
   private chats = new Map<string, Chat>();
   private running: ReadonlySet<string> = new Set();
   private openId: string | null = null;
-  private permissions = new Map<string, AttentionItem>();
+  private permissions = new Map<string, ChatAttentionMarker>();
   private hasPermissions = false;
-  private readonly inputs = new Map<string, AttentionItem | null>();
-  private readonly results = new Map<string, AttentionItem | null>();
+  private readonly inputs = new Map<string, ChatAttentionMarker | null>();
+  private readonly results = new Map<string, ChatAttentionMarker | null>();
   /**
    * The revision that each chat had when its last result was loaded. The result is only loaded again if the revision
    * has changed.
@@ -84,9 +84,9 @@ export class AttentionTracker {
   }
 
   setPermissionRequests(prompts: readonly PermissionPrompt[]): void {
-    const requested = new Map<string, AttentionItem>();
+    const requested = new Map<string, ChatAttentionMarker>();
     for (const { conversationId, requestId } of prompts) {
-      if (conversationId) requested.set(conversationId, createPermissionRequiredItem(requestId));
+      if (conversationId) requested.set(conversationId, createPermissionRequiredMarker(requestId));
     }
     for (const id of new Set([...this.chats.keys(), ...requested.keys()])) {
       const item = requested.get(id) ?? null;
@@ -107,14 +107,14 @@ export class AttentionTracker {
   setInputRequest = (id: string, requestId: string | null): void => {
     const chat = this.chats.get(id);
     this.seen.observe(`${id}:input`, null, true, chat ? getCreationTime(chat) : null);
-    this.inputs.set(id, requestId === null ? null : createInputRequiredItem(requestId));
+    this.inputs.set(id, requestId === null ? null : createInputRequiredMarker(requestId));
     this.publish();
   };
 
   private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
     if (this.inputs.has(chat.id)) return;
-    const item = requestId === null ? null : createInputRequiredItem(requestId);
+    const item = requestId === null ? null : createInputRequiredMarker(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
     this.inputs.set(chat.id, item);
     this.publish();

@@ -12,15 +12,15 @@ export interface ConversationAttention {
 export const needsAttention = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';
 
-export type AttentionItem = Omit<ConversationAttention, 'unread'>;
+export type ChatAttentionMarker = Omit<ConversationAttention, 'unread'>;
 
-export const createPermissionRequiredItem = (requestId: string): AttentionItem => ({
+export const createPermissionRequiredMarker = (requestId: string): ChatAttentionMarker => ({
   tone: 'yellow',
   key: `permission:${requestId}`,
   label: 'Permission required',
 });
 
-export const createInputRequiredItem = (requestId: string): AttentionItem => ({
+export const createInputRequiredMarker = (requestId: string): ChatAttentionMarker => ({
   tone: 'yellow',
   key: `input:${requestId}`,
   label: 'Input required',
@@ -28,13 +28,13 @@ export const createInputRequiredItem = (requestId: string): AttentionItem => ({
 
 const QUESTION_SLOTS = ['permission', 'input'];
 
-export const attentionSlotKey = (conversationId: string, { key }: AttentionItem): string =>
+export const attentionSlotKey = (conversationId: string, { key }: ChatAttentionMarker): string =>
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
 export function conversationResultAttention({
   control,
   commands,
-}: Pick<ActorProjection, 'control' | 'commands'>): AttentionItem | null {
+}: Pick<ActorProjection, 'control' | 'commands'>): ChatAttentionMarker | null {
   const isAtWork = control.phase === 'running' || control.phase === 'stopping';
   if (isAtWork || control.pending_command_ids.length > 0) return null;
   const [newest] = commands

@@ -5,7 +5,7 @@ const BUDGET_MS = 4;
  * Limits how long updates block the page. When `isSpent` returns true, the caller must wait for `nextFrame` before it
  * continues.
  */
-export function createFrameTimeBudget() {
+export function createUpdateTimeLimitPerFrame() {
   let deadline = performance.now() + BUDGET_MS;
   return {
     isSpent: () => performance.now() >= deadline,

@@ -12,17 +12,17 @@ export interface CompletedSection {
 }
 
 /** Loads further pages of a section until it contains enough chats, as determined by `countMissing`. */
-export async function loadMissingPages(
+export async function loadMissingChatsOfSection(
   firstPage: SidebarSection,
-  countMissing: (loadedIds: ReadonlySet<string>, total: number) => number,
+  countMissingChats: (loadedIds: ReadonlySet<string>, total: number) => number,
   loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
-  isCurrent: () => boolean,
+  isStillNeeded: () => boolean,
 ): Promise<CompletedSection> {
   let section = firstPage;
   const loadedIds = new Set(firstPage.items.map(({ id }) => id));
-  while (section.next_cursor && isCurrent()) {
+  while (section.next_cursor && isStillNeeded()) {
     const cursor = section.next_cursor;
-    const missing = countMissing(loadedIds, section.total);
+    const missing = countMissingChats(loadedIds, section.total);
     if (missing <= 0) break;
     try {
       const { sections } = await loadPage(cursor, Math.min(PAGE_SIZE, missing));

@@ -8,32 +8,33 @@ import type { SidebarSections } from './sidebar-sections';
  * Saves which chats the user has pinned, one change at a time. If the user pins and unpins a chat quickly, only the
  * final state is saved.
  */
-export function createPinQueue(
-  sections: SidebarSections,
+export function createPinnedChatSaver(
+  sidebarSections: SidebarSections,
   getActiveProjectId: () => string | null,
-  getExpandedGroups: () => string[],
+  getExpandedProjectKeys: () => string[],
 ) {
   const wantedStates = new Map<string, boolean>();
   let isSaving = false;
 
   async function save(id: string, isPinned: boolean): Promise<void> {
     const scope = getActiveProjectId();
-    const isCurrent = sections.invalidate();
-    const groups = getExpandedGroups();
+    const isCurrent = sidebarSections.invalidate();
+    const groups = getExpandedProjectKeys();
     const [firstBatch] = batchExpandedProjectIds(groups, scope);
     try {
       const answer = await cloudApi.setConversationPinned(id, isPinned, firstBatch ?? [], scope);
-      sections.pinSaved(id, isPinned, scope);
+      sidebarSections.pinSaved(id, isPinned, scope);
       if (wantedStates.get(id) === isPinned) wantedStates.delete(id);
-      if (wantedStates.size === 0) void sections.refresh(groups, isCurrent() ? answer : undefined);
+      if (wantedStates.size === 0)
+        void sidebarSections.refresh(groups, isCurrent() ? answer : undefined);
     } catch (error) {
       if (wantedStates.get(id) !== isPinned) return;
       console.error(`Failed to update pinned state for ${id}:`, error);
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
-      void sections.refresh(getExpandedGroups()).then(() => {
+      void sidebarSections.refresh(getExpandedProjectKeys()).then(() => {
         // The service may have saved the change even though the request has failed.
-        if (sections.isPinned(id) === isPinned) return;
+        if (sidebarSections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));
       });
@@ -52,7 +53,7 @@ export function createPinQueue(
 
   return {
     togglePinnedConversation(id: string): void {
-      wantedStates.set(id, !(wantedStates.get(id) ?? sections.isPinned(id)));
+      wantedStates.set(id, !(wantedStates.get(id) ?? sidebarSections.isPinned(id)));
       void saveAll();
     },
   };

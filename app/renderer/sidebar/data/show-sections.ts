@@ -2,8 +2,8 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
 import type { SidebarSectionState } from '../sidebar-state';
 import type { ChatListStore } from './chat-list-store';
-import { createFrameTimeBudget } from './frame-budget';
-import { type CompletedSection, loadMissingPages } from './load-missing-pages';
+import { createUpdateTimeLimitPerFrame } from './frame-budget';
+import { type CompletedSection, loadMissingChatsOfSection } from './load-missing-pages';
 import type { RecentPins } from './recent-pins';
 import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pages';
 
@@ -11,16 +11,16 @@ export const loadSidebarPage = (cursor: string, limit: number) =>
   cloudApi.getSidebar({ cursor, limit });
 
 /** If a reloaded list of chats is shorter than the one on screen, loads further pages before showing it. */
-export async function showLoadedSections(
-  loadedSections: readonly SidebarSection[],
+export async function completeAndShowSidebarSections(
+  reloadedSections: readonly SidebarSection[],
   store: ChatListStore,
-  recentPins: RecentPins,
+  recentlyPinnedChats: RecentPins,
   projectId: string | null,
-  isCurrent: () => boolean,
+  isStillNeeded: () => boolean,
 ): Promise<void> {
   const countMissing = (key: string, loadedIds: ReadonlySet<string>, total: number) => {
     const isPinMissing =
-      key === PINNED && recentPins.of(projectId).some((id) => !loadedIds.has(id));
+      key === PINNED && recentlyPinnedChats.of(projectId).some((id) => !loadedIds.has(id));
     if (isPinMissing) return PAGE_SIZE;
     const previousLength = store.sections()[key]?.conversations.length ?? 0;
     return Math.min(previousLength, total) - loadedIds.size;
@@ -30,8 +30,8 @@ export async function showLoadedSections(
     const loadedIds = new Set(section.items.map(({ id }) => id));
     return countMissing(getSectionKey(section), loadedIds, section.total) > 0;
   };
-  const incompleteSections = new Set(loadedSections.filter(isIncomplete));
-  const completeSections = loadedSections.filter((section) => !incompleteSections.has(section));
+  const incompleteSections = new Set(reloadedSections.filter(isIncomplete));
+  const completeSections = reloadedSections.filter((section) => !incompleteSections.has(section));
 
   let unpublished: Record<string, SidebarSectionState> = {};
   const publish = () => {
@@ -39,27 +39,27 @@ export async function showLoadedSections(
     unpublished = {};
     store.changeSections((sections) => ({ ...sections, ...newSections }));
   };
-  const budget = createFrameTimeBudget();
+  const budget = createUpdateTimeLimitPerFrame();
   for (const section of [...completeSections, ...incompleteSections]) {
     const key = getSectionKey(section);
     let completed: CompletedSection = { section, error: null };
     if (incompleteSections.has(section)) {
       publish();
-      completed = await loadMissingPages(
+      completed = await loadMissingChatsOfSection(
         section,
         (loadedIds, total) => countMissing(key, loadedIds, total),
         loadSidebarPage,
-        isCurrent,
+        isStillNeeded,
       );
-      if (!isCurrent()) return;
+      if (!isStillNeeded()) return;
     }
     const { section: completeSection, error } = completed;
     unpublished[key] = { ...mergeSectionPage(store.sections()[key], completeSection), error };
-    if (key === PINNED) recentPins.forget(completeSection.items.map(({ id }) => id));
+    if (key === PINNED) recentlyPinnedChats.forget(completeSection.items.map(({ id }) => id));
     if (budget.isSpent()) {
       publish();
       await budget.nextFrame();
-      if (!isCurrent()) return;
+      if (!isStillNeeded()) return;
     }
   }
   publish();

@@ -8,7 +8,7 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
 import { SIDEBAR_REQUESTS } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
-import { createPinQueue } from './pin-queue';
+import { createPinnedChatSaver } from './pin-queue';
 import { createProjectListStore } from './project-list';
 import { createRunningChatsTracker } from './running-chats-tracker';
 import { expandedGroups, listLoadedConversations } from './section-pages';
@@ -112,7 +112,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
       const willBeLoaded = await isFullReadStarted();
       if (!willBeLoaded) await sections.refresh(key ? [key] : []);
     },
-    ...createPinQueue(sections, activeProjectId, groups),
+    ...createPinnedChatSaver(sections, activeProjectId, groups),
     removeConversationFromSidebar: ({ id }) => sections.removeConversation(id),
     removeProjectFromSidebar(id) {
       projects.removeProject(id);

@@ -17,7 +17,7 @@ import {
   removeConversationFromSections,
   setVisibleChatCounts,
 } from './section-pages';
-import { loadSidebarPage, showLoadedSections } from './show-sections';
+import { completeAndShowSidebarSections, loadSidebarPage } from './show-sections';
 
 const getErrorText = (error: unknown) => getErrorMessage(error) || 'Failed to load chats';
 
@@ -84,7 +84,13 @@ export function createSidebarSectionStore(
           // Each response contains the pinned chats, but only those from the first one are used.
           const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
-          await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);
+          await completeAndShowSidebarSections(
+            answer.sections.filter(isWanted),
+            store,
+            pins,
+            scope,
+            isCurrent,
+          );
           if (!isCurrent()) return;
           const remaining = requested.filter((key) => sections()[key]?.isLoading);
           changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });

@@ -7,20 +7,23 @@ import type { AppSidebarProps } from '../app-sidebar-props';
 import type { SidebarMenus } from '../open-menu';
 import type { ConversationRowHandlers } from './sidebar-conversation-row';
 
-type RowFrame = Pick<
+type ChatRowCallbacks = Pick<
   AppSidebarProps,
   'onSelectConversation' | 'onPrefetchConversation' | 'onOpenConversationChanges'
 >;
 
 /** Returns the functions that all rows share, and the ID of the chat that is being renamed. */
-export function useRowHandlers(frame: RowFrame, { toggleMenu }: Pick<SidebarMenus, 'toggleMenu'>) {
+export function useChatRowHandlers(
+  callbacks: ChatRowCallbacks,
+  { toggleMenu }: Pick<SidebarMenus, 'toggleMenu'>,
+) {
   const client = useQueryClient();
   const [renamedId, setRenamedId] = useState<string | null>(null);
   // `useLatestCallback` returns the same function for each render, so that the rows don't render again.
   const startRename = useLatestCallback(({ id }: Conversation) => setRenamedId(id));
-  const onSelect = useLatestCallback(frame.onSelectConversation);
-  const onPrefetch = useLatestCallback(frame.onPrefetchConversation);
-  const onOpenChanges = useLatestCallback(frame.onOpenConversationChanges);
+  const onSelect = useLatestCallback(callbacks.onSelectConversation);
+  const onPrefetch = useLatestCallback(callbacks.onPrefetchConversation);
+  const onOpenChanges = useLatestCallback(callbacks.onOpenConversationChanges);
   const onRename = useLatestCallback(
     (conversation: Conversation, title: string) => void renameChat(client, conversation, title),
   );

@@ -7,7 +7,7 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const addContinuedBlockClassPlugin = () => (tree: Root) => {
+export const addClassToRestOfSplitBlockPlugin = () => (tree: Root) => {
   const continuedBlock = tree.children.find(
     ({ type }) => type !== 'definition' && type !== 'noteCounts',
   );
@@ -16,18 +16,18 @@ export const addContinuedBlockClassPlugin = () => (tree: Root) => {
 };
 
 /** Puts the rest of a split list item into a list item without a bullet or number. */
-export const wrapContinuedListItemPlugin = (isNumbered: boolean) => () => (tree: Root) => {
+export const putRestOfSplitItemInListPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };
-  tree.children = [{ type: 'list', ordered: isNumbered, children: [item] }];
+  tree.children = [{ type: 'list', ordered: isNumberedList, children: [item] }];
 };
 
 const hasHeader = ({ children: [header] }: Table) =>
   header?.children.some((cell) => cell.children.length > 0);
 
-export const setTableColumnsPlugin = (columns: string) => () => (tree: Root) => {
+export const setTableColumnWidthsPlugin = (columnWidths: string) => () => (tree: Root) => {
   const table = tree.children.find((node) => node.type === 'table');
   if (!table) return;
   const { hProperties } = hasHeader(table) ? {} : REST;
-  table.data = { hProperties: { ...hProperties, columns } };
+  table.data = { hProperties: { ...hProperties, columns: columnWidths } };
 };

@@ -46,15 +46,15 @@ const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
  * Returns how many pieces belong to the beginning of a long text, which is rendered after its end. Returns 0 for other
  * texts.
  */
-export function countDeferredPieces(pieces: readonly TextPiece[]): number {
-  const lengths = pieces.map(lengthOf);
+export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): number {
+  const lengths = textPieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
-  let [count, endLength] = [pieces.length, 0];
+  let [count, endLength] = [textPieces.length, 0];
   while (count > 0 && endLength < END_LENGTH) {
     count -= 1;
     endLength += lengths[count] ?? 0;
   }
-  return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
+  return lengthOfLinks(textPieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
 function countNext(

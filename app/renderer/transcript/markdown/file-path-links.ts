@@ -80,9 +80,9 @@ function visitMentions(
 }
 
 /** Returns all paths that a text may mention, without duplicates, in the order of the text. */
-export function findPathCandidates(tree: Root, projectPath?: string): string[] {
+export function findPossibleFilePaths(markdownTree: Root, projectPath?: string): string[] {
   const paths = new Set<string>();
-  visitMentions(tree, projectPath, ({ candidate }) => {
+  visitMentions(markdownTree, projectPath, ({ candidate }) => {
     paths.add(candidate);
     return false;
   });

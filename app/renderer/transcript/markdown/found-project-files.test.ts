@@ -10,6 +10,6 @@ it('remembers after a restart which files exist, and forgets deleted ones', asyn
   );
 
   vi.resetModules();
-  const { wasFileFound } = await import('./found-project-files');
-  expect(['/p a.ts', '/p b.ts'].map(wasFileFound)).toEqual([true, false]);
+  const { didFileExistAtLastCheck } = await import('./found-project-files');
+  expect(['/p a.ts', '/p b.ts'].map(didFileExistAtLastCheck)).toEqual([true, false]);
 });

@@ -27,10 +27,10 @@ const save = () =>
  * Returns whether the file existed when it was last checked, even before a restart. Texts can therefore show links to
  * files immediately.
  */
-export const wasFileFound = (file: string): boolean => foundFiles().has(file);
+export const didFileExistAtLastCheck = (file: string): boolean => foundFiles().has(file);
 
 export function recordFileCheck(file: string, exists: boolean): void {
-  if (wasFileFound(file) === exists) return;
+  if (didFileExistAtLastCheck(file) === exists) return;
   foundFiles()[exists ? 'add' : 'delete'](file);
   runWhenIdle(save);
 }

@@ -8,11 +8,11 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
-  addContinuedBlockClassPlugin,
-  setTableColumnsPlugin,
-  wrapContinuedListItemPlugin,
+  addClassToRestOfSplitBlockPlugin,
+  putRestOfSplitItemInListPlugin,
+  setTableColumnWidthsPlugin,
 } from './continued-blocks';
-import { countDeferredPieces, LongTextBeginning } from './deferred-beginning';
+import { countPiecesToRenderLater, LongTextBeginning } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
@@ -24,17 +24,17 @@ import {
   MarkdownOptionsProvider,
 } from './markdown-options';
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
-import { createParsedTreePlugin, parseMarkdown } from './parse-markdown';
+import { parseMarkdown, reuseParsedMarkdownPlugin } from './parse-markdown';
 import { replaceImagesByLinksPlugin } from './picture-links';
-import { type LinkRegistry, useLinkRegistry, useLinksWithSameName } from './piece-links';
+import { type LinkRegistry, useLinkRegistry, useLinksWithAmbiguousNames } from './piece-links';
 import {
-  findReferencesBetweenPieces,
+  findLinkAndFootnoteDefinitions,
   footnoteCountHandlers,
-  parsePieceWithReferences,
-  type References,
+  type LinkAndFootnoteDefinitions,
+  parsePieceWithDefinitions,
 } from './references';
-import { limitLinkIconsPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
-import { endsWithinBlock } from './split-markdown';
+import { hideIconsIfTooManyLinksPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
+import { isSplitWithinParagraphOrList } from './split-markdown';
 import { splitIntoPieces, type TextPiece } from './split-text';
 import { textDirectionPlugin } from './text-direction';
 import { useExistingFilePaths } from './use-existing-file-paths';
@@ -84,7 +84,7 @@ function CloudPreviewChip({ content }: { content: string }) {
 interface MarkdownPieceProps extends TextPiece {
   index: number;
   isStructured: boolean;
-  references: References | undefined;
+  references: LinkAndFootnoteDefinitions | undefined;
   /**
    * Whether the previous piece ended within a block, such as a list, so that this piece begins with the rest of that
    * block.
@@ -112,32 +112,32 @@ const MarkdownPiece = memo(function MarkdownPiece({
     if (isTyped) return parseMarkdown(text, isTyped);
     const normalized = normalizeMarkdown(text, isStructured);
     return references
-      ? parsePieceWithReferences(normalized, references)
+      ? parsePieceWithDefinitions(normalized, references)
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const linksWithSameName = useLinksWithSameName(index, tree, existingPaths, links);
+  const linksWithSameName = useLinksWithAmbiguousNames(index, tree, existingPaths, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
     const chatPlugins = isTyped
-      ? [fileLinks, limitLinkIconsPlugin]
+      ? [fileLinks, hideIconsIfTooManyLinksPlugin]
       : [
           lineBreaksPlugin,
           fileLinks,
-          limitLinkIconsPlugin,
+          hideIconsIfTooManyLinksPlugin,
           identifierCodePlugin,
           () => smartLinkLabelsPlugin(linksWithSameName.split('\n')),
         ];
     return (
       <Markdown
         remarkPlugins={[
-          createParsedTreePlugin(tree),
+          reuseParsedMarkdownPlugin(tree),
           replaceImagesByLinksPlugin(showsPictures),
-          ...(goesOn ? [addContinuedBlockClassPlugin] : []),
-          ...(indent > 0 ? [wrapContinuedListItemPlugin(indent > 2)] : []),
-          ...(columns ? [setTableColumnsPlugin(columns)] : []),
+          ...(goesOn ? [addClassToRestOfSplitBlockPlugin] : []),
+          ...(indent > 0 ? [putRestOfSplitItemInListPlugin(indent > 2)] : []),
+          ...(columns ? [setTableColumnWidthsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
@@ -211,16 +211,18 @@ export const MarkdownContent = memo(function MarkdownContent({
     if (isGrowing && lastPiece) lastPiece.text = completeUnfinishedMarkdown(lastPiece.text);
     const isStructured = isGrowing || hasMarkdownStructure(text);
     // Links and footnotes can be defined at the end of a text, so they are only resolved when the text is complete.
-    const references = isGrowing ? null : findReferencesBetweenPieces(text, pieces, isStructured);
+    const references = isGrowing
+      ? null
+      : findLinkAndFootnoteDefinitions(text, pieces, isStructured);
     return { pieces, isStructured, references };
   }, [content, isTyped, isGrowing]);
 
   const goesOn = useMemo(
-    () => [false, ...pieces.map(({ text }) => endsWithinBlock(text))],
+    () => [false, ...pieces.map(({ text }) => isSplitWithinParagraphOrList(text))],
     [pieces],
   );
   const links = useLinkRegistry();
-  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
+  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countPiecesToRenderLater(pieces)));
 
   const className = classNames(
     'markdown-content',

@@ -5,7 +5,7 @@ import { unified } from 'unified';
 import { visit } from 'unist-util-visit';
 import { describe, expect, it } from 'vitest';
 import { classifySmartLink, linkTextMatchesTarget } from '../../services/links/smart-link';
-import { filePathLinksPlugin, findPathCandidates } from './file-path-links';
+import { filePathLinksPlugin, findPossibleFilePaths } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
 import { lineBreaksPlugin } from './line-breaks';
 import { SMART_LABEL, smartLinkLabelsPlugin } from './smart-link-labels';
@@ -93,7 +93,7 @@ describe('project files in prose', () => {
   it('are found with their line numbers, but not in code and links', () => {
     const text =
       'See src/app.py:42:7, /home/p/lib/b.ts and /etc/passwd. Also .env, e.g. README.md. `c/d.ts` [x](e/f.ts)';
-    expect(findPathCandidates(parser.parse(text), '/home/p/')).toEqual([
+    expect(findPossibleFilePaths(parser.parse(text), '/home/p/')).toEqual([
       'src/app.py#L42C7',
       'lib/b.ts',
       '.env',

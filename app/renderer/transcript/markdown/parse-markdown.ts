@@ -1,7 +1,10 @@
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
-import { insertAfterUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
+import {
+  separateUrlsFromFollowingCjkText,
+  UNSPACED,
+} from '../../../../base/common/unspaced-scripts';
 import { createMarkdownParser } from './markdown-parser';
 import { createCodeFenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
@@ -83,7 +86,10 @@ function parseAroundCode(text: string): Root {
  */
 export function parseMarkdown(text: string, isPrompt = false): Root {
   const preparedText = isPrompt ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
-  const separated = insertAfterUrls(preparedText.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
+  const separated = separateUrlsFromFollowingCjkText(
+    preparedText.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`),
+    GAP,
+  );
   const tree = isPrompt ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;
@@ -100,7 +106,7 @@ function copyOf<Part extends Nodes>(part: Part): Part {
  * A plugin that makes the renderer use the given tree instead of parsing the text again. Rendering changes the tree, so
  * the renderer gets a copy.
  */
-export const createParsedTreePlugin = (tree: Root) =>
+export const reuseParsedMarkdownPlugin = (parsedMarkdown: Root) =>
   function usesParsed(this: Processor) {
-    this.parser = () => copyOf(tree);
+    this.parser = () => copyOf(parsedMarkdown);
   };

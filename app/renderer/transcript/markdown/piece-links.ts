@@ -13,7 +13,7 @@ type LinksByName = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export interface LinkRegistry {
   linksByName: LinksByName;
-  report(piece: number, links: string): void;
+  registerLinksOfPiece(piece: number, links: string): void;
 }
 
 const NOTHING: ReadonlyMap<number, string> = new Map();
@@ -32,7 +32,7 @@ function groupLinksByName(links: readonly string[]): LinksByName {
 
 export function useLinkRegistry(): LinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
-  const report = useCallback((piece: number, links: string) => {
+  const registerLinksOfPiece = useCallback((piece: number, links: string) => {
     setLinksByPiece((known) => {
       const isKnown = (known.get(piece) ?? '') === links;
       return isKnown ? known : new Map(known).set(piece, links);
@@ -44,27 +44,27 @@ export function useLinkRegistry(): LinkRegistry {
     return [...new Set(links)].join('\n');
   }, [linksByPiece]);
   return useMemo(
-    () => ({ linksByName: groupLinksByName(allLinks.split('\n')), report }),
-    [allLinks, report],
+    () => ({ linksByName: groupLinksByName(allLinks.split('\n')), registerLinksOfPiece }),
+    [allLinks, registerLinksOfPiece],
   );
 }
 
-export function useLinksWithSameName(
+export function useLinksWithAmbiguousNames(
   pieceIndex: number,
-  tree: Root,
+  pieceTree: Root,
   existingPaths: ReadonlySet<string>,
-  { linksByName, report }: LinkRegistry,
+  { linksByName, registerLinksOfPiece }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingPaths);
-    visit(tree, 'link', ({ url }) => void paths.add(url));
+    visit(pieceTree, 'link', ({ url }) => void paths.add(url));
     return [...paths].join('\n');
-  }, [tree, existingPaths]);
+  }, [pieceTree, existingPaths]);
 
   useLayoutEffect(() => {
-    report(pieceIndex, links);
-    return () => report(pieceIndex, '');
-  }, [pieceIndex, links, report]);
+    registerLinksOfPiece(pieceIndex, links);
+    return () => registerLinksOfPiece(pieceIndex, '');
+  }, [pieceIndex, links, registerLinksOfPiece]);
 
   return useMemo(() => {
     const linksWithSameName = links.split('\n').flatMap((link) => {

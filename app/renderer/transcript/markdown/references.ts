@@ -35,9 +35,9 @@ declare module 'mdast' {
   }
 }
 
-export interface References {
+export interface LinkAndFootnoteDefinitions {
   /** Markdown definitions without content, because the parser would otherwise ignore the references in a text. */
-  names: string;
+  placeholderDefinitions: string;
   nodes: RootContent[];
 }
 
@@ -60,14 +60,14 @@ export const footnoteCountHandlers: NonNullable<Options['remarkRehypeOptions']>[
 };
 
 /** Returns the definitions of all links and footnotes, by their names. */
-function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
+function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean) {
   const targets = new Map<string, Definition>();
   const notes = new Map<string, FootnoteDefinition>();
   const blocksWithDefinitions = pieces
     .flatMap((piece) => splitMarkdown(piece.text, false, 1))
     .filter((block) => DEFINITION.test(block));
   const text = blocksWithDefinitions.join('\n\n');
-  visit(parseMarkdown(normalizeMarkdown(text, isStructured)), (node) => {
+  visit(parseMarkdown(normalizeMarkdown(text, containsMarkdown)), (node) => {
     if (node.type === 'definition') {
       const name = keyOf(node.identifier);
       if (!targets.has(name)) targets.set(name, node);
@@ -100,16 +100,16 @@ function countFootnoteReferences(
  * Returns the definitions that each piece needs from other pieces, and those for the footnotes below the text. Returns
  * null if the text is a single piece or contains no definitions.
  */
-export function findReferencesBetweenPieces(
+export function findLinkAndFootnoteDefinitions(
   text: string,
   pieces: readonly TextPiece[],
-  isStructured: boolean,
+  containsMarkdown: boolean,
 ) {
   if (pieces.length === 1 || !DEFINITION.test(text)) return null;
-  const { targets, notes } = findDefinitions(pieces, isStructured);
+  const { targets, notes } = findDefinitions(pieces, containsMarkdown);
   const counts = new Map<string, NoteCount>();
 
-  const ofPieces = pieces.map(({ text: piece }): References | undefined => {
+  const ofPieces = pieces.map(({ text: piece }): LinkAndFootnoteDefinitions | undefined => {
     const names = [...new Set(namesIn(piece))];
     const usedTargets = names.flatMap((name) => targets.get(name) ?? []);
     const usedNotes = names
@@ -119,7 +119,7 @@ export function findReferencesBetweenPieces(
 
     const countsBefore = usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
     return {
-      names: [
+      placeholderDefinitions: [
         ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
         ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,
@@ -127,11 +127,11 @@ export function findReferencesBetweenPieces(
       nodes: [{ type: 'noteCounts', notes: countsBefore }, ...usedTargets],
     };
   });
-  const ofNotes: References | null =
+  const ofNotes: LinkAndFootnoteDefinitions | null =
     counts.size === 0
       ? null
       : {
-          names: END_OF_NAMES,
+          placeholderDefinitions: END_OF_NAMES,
           nodes: [
             { type: 'noteCounts', notes: [...counts.values()] },
             ...targets.values(),
@@ -141,8 +141,11 @@ export function findReferencesBetweenPieces(
   return { ofPieces, ofNotes };
 }
 
-export function parsePieceWithReferences(text: string, { names, nodes }: References): Root {
-  const tree = parseMarkdown(names + text);
+export function parsePieceWithDefinitions(
+  pieceText: string,
+  { placeholderDefinitions, nodes }: LinkAndFootnoteDefinitions,
+): Root {
+  const tree = parseMarkdown(placeholderDefinitions + pieceText);
   visit(tree, 'footnoteDefinition', (_note, index = 0, parent) => {
     parent?.children.splice(index, 1);
     return index;

@@ -16,7 +16,7 @@ export const NO_ICON = 'data-no-icon';
 /** The number of links above which a text has no link icons. With more icons, the layout would take seconds. */
 const MOST_ICONS = 100;
 
-export const limitLinkIconsPlugin = () => (tree: Root) => {
+export const hideIconsIfTooManyLinksPlugin = () => (tree: Root) => {
   const links: (Link | LinkReference)[] = [];
   visit(tree, (node) => {
     if (node.type === 'link' || node.type === 'linkReference') links.push(node);

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { endsWithinBlock, splitMarkdown } from './split-markdown';
+import { isSplitWithinParagraphOrList, splitMarkdown } from './split-markdown';
 
 const long = (text: string) => `${text} ${'and so on '.repeat(110)}`;
 
@@ -23,7 +23,7 @@ it('splits a very long paragraph at lines that can begin a paragraph', () => {
   const pieces = splitMarkdown(`# Log\n${log}    at a\n[b]: c\n${log}\nD`, false);
   expect(pieces.length).toBeGreaterThan(20);
   expect(pieces.filter((piece) => !/^(?:# Log|0:01|D)/.test(piece))).toEqual([]);
-  expect(pieces.map(endsWithinBlock).lastIndexOf(true)).toBe(pieces.length - 1);
+  expect(pieces.map(isSplitWithinParagraphOrList).lastIndexOf(true)).toBe(pieces.length - 1);
   for (const other of [`a | b\n--- | ---\n${log}`, `- a\n${log}`, `> a\n${log}`]) {
     expect(splitMarkdown(other, false)).toEqual([other]);
   }

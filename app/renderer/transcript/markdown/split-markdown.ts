@@ -72,4 +72,5 @@ export function splitMarkdown(
  * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `piece` is the part
  * before the split.
  */
-export const endsWithinBlock = (piece: string): boolean => !/\n\s*\n$/.test(piece);
+export const isSplitWithinParagraphOrList = (textBeforeSplit: string): boolean =>
+  !/\n\s*\n$/.test(textBeforeSplit);

@@ -4,8 +4,8 @@ import { linkTargetKind, parseLinkTarget } from '../../services/links/link-targe
 import { joinPath, resolveRelativeProjectPath } from '../../services/links/project-path';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { type FileExistenceCheck, queueFileExistenceCheck } from './file-existence';
-import { findPathCandidates } from './file-path-links';
-import { recordFileCheck, wasFileFound } from './found-project-files';
+import { findPossibleFilePaths } from './file-path-links';
+import { didFileExistAtLastCheck, recordFileCheck } from './found-project-files';
 import type { MarkdownOptions } from './markdown-options';
 
 function useDefaultExistence(projectPath: string | undefined): FileExistenceCheck {
@@ -39,7 +39,7 @@ export function useExistingFilePaths(
     (canOpen.markdown || canOpen.file) &&
     Boolean(projectPath || givenExistence);
   const candidates = useMemo(
-    () => (canTest ? findPathCandidates(tree, projectPath) : []),
+    () => (canTest ? findPossibleFilePaths(tree, projectPath) : []),
     [canTest, tree, projectPath],
   ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
   // A string, because a new array would run `useEffect` again after each render.
@@ -52,7 +52,8 @@ export function useExistingFilePaths(
   );
   const fileOf = (candidate: string) =>
     resolveRelativeProjectPath(documentBasePath, parseLinkTarget(candidate).path, projectPath);
-  const foundBefore = (candidate: string) => wasFileFound(`${projectPath} ${fileOf(candidate)}`);
+  const foundBefore = (candidate: string) =>
+    didFileExistAtLastCheck(`${projectPath} ${fileOf(candidate)}`);
   const [foundPaths, setFoundPaths] = useState<ReadonlySet<string>>(
     () => new Set(candidates.filter(foundBefore)),
   );

@@ -24,11 +24,11 @@ export function AssistantMessage({
   isPreviewStopped,
 }: AssistantMessageProps) {
   const { onRetryMessage, modelCatalog } = useTranscriptActions();
-  const { turnId, autoModelSelection, isRepeatQueued } = message;
+  const { turnId, autoModelSelection, isRetryQueued } = message;
   const retry = useMemo(() => {
-    if (isRepeatQueued || !onRetryMessage) return undefined;
+    if (isRetryQueued || !onRetryMessage) return undefined;
     return () => onRetryMessage(turnId);
-  }, [onRetryMessage, turnId, isRepeatQueued]);
+  }, [onRetryMessage, turnId, isRetryQueued]);
   const autoModel = useMemo(
     () => resolveAutoModelBadge(autoModelSelection, modelCatalog),
     [autoModelSelection, modelCatalog],
@@ -42,7 +42,7 @@ export function AssistantMessage({
         autoModel={autoModel}
         onRetry={retry}
       />
-      {isRepeatQueued && (
+      {isRetryQueued && (
         <p className="chat-ai-message__repeat" role="status">
           Queued to run again
         </p>

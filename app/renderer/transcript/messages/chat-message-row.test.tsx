@@ -313,7 +313,7 @@ describe('a failed answer', () => {
     expect(onRetryMessage).toHaveBeenCalledWith('command');
     rerender(failed({ ...error, retryable: false }));
     expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
-    const waiting = { ...answer, assistantError: error, isRepeatQueued: true } as typeof answer;
+    const waiting = { ...answer, assistantError: error, isRetryQueued: true } as typeof answer;
     rerender(row(waiting, { onRetryMessage }));
     expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
     screen.getByText('Queued to run again');

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { delayQueuedUpdates } from '../../conversation/thread/frame-queue';
+import { delayOtherUpdatesWhileTextRenders } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -45,7 +45,7 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
         : revealMoreWords(latestText(), visibleText);
       lastRevealed = visibleText;
       setRevealed(visibleText);
-      delayQueuedUpdates();
+      delayOtherUpdatesWhileTextRenders();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

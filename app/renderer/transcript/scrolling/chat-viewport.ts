@@ -72,7 +72,7 @@ export class ChatViewport {
   readonly ready = createSnapshotStore(false);
   readonly following = createSnapshotStore(true);
   /** Increases whenever rows may have been added to the page or removed from it. */
-  readonly renderedRowsVersion = createSnapshotStore(0);
+  readonly rowRenderCount = createSnapshotStore(0);
   readonly #ports: ChatViewportPorts;
   #rows: ScrolledRows | null = null;
   /** The scroll movement in progress. */
@@ -168,7 +168,7 @@ export class ChatViewport {
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
       this.#expected.arrive();
     }
-    this.renderedRowsVersion.publish((count) => count + 1);
+    this.rowRenderCount.publish((count) => count + 1);
     this.update();
   };
 

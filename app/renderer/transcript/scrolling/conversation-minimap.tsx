@@ -16,7 +16,7 @@ import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
 import {
-  createCachedPromptFinder,
+  createMemoizedPromptLister,
   findPromptKeyOfRow,
   getAnswerPreview,
 } from './conversation-outline';
@@ -24,9 +24,9 @@ import './conversation-minimap.css';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
   calculateMinimapSize,
-  calculatePreviewTop,
+  calculatePromptPreviewTop,
   createMinimapTicks,
-  findScrollTopForTick,
+  findMinimapScrollTopForTick,
   type MinimapTick,
 } from './minimap-ticks';
 
@@ -181,7 +181,7 @@ function Outline({
 
   const showTick = useCallback((tickTop: number) => {
     const { scrollTop = 0, clientHeight = 0 } = viewport.current ?? {};
-    const top = findScrollTopForTick(tickTop, scrollTop, clientHeight);
+    const top = findMinimapScrollTopForTick(tickTop, scrollTop, clientHeight);
     if (top !== null) viewport.current?.scrollTo({ top, behavior: 'smooth' });
   }, []);
   const show = useCallback(
@@ -198,7 +198,7 @@ function Outline({
 
   const previewedTick = previewedIndex === null ? undefined : ticks[previewedIndex];
   const previewTop =
-    previewedTick && calculatePreviewTop(previewedTick.top + rail.inset, scrollTop, height);
+    previewedTick && calculatePromptPreviewTop(previewedTick.top + rail.inset, scrollTop, height);
   const boostAt = (index: number) =>
     previewedIndex === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(index - previewedIndex));
   return (
@@ -266,7 +266,7 @@ export function ConversationMinimap({
     scrollState.subscribe,
     scrollState.getSnapshot,
   );
-  const [readPrompts] = useState(createCachedPromptFinder);
+  const [readPrompts] = useState(createMemoizedPromptLister);
   const prompts = readPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });

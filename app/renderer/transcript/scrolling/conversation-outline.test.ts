@@ -2,15 +2,15 @@ import { expect, it } from 'vitest';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
-  createCachedPromptFinder,
+  createMemoizedPromptLister,
   findPromptKeyOfRow,
   getAnswerPreview,
 } from './conversation-outline';
 import {
   calculateMinimapSize,
-  calculatePreviewTop,
+  calculatePromptPreviewTop,
   createMinimapTicks,
-  findScrollTopForTick,
+  findMinimapScrollTopForTick,
 } from './minimap-ticks';
 import { createSampleRows } from './page/sample-rows';
 
@@ -39,8 +39,14 @@ it.each([0, 1, 120, 121, 300, 1000])(
 it('makes the minimap scrollable if its marks need more room than there is', () => {
   expect(calculateMinimapSize(11, 600)).toEqual({ inset: 230, height: 600 });
   expect(calculateMinimapSize(101, 600)).toEqual({ inset: 48, height: 1496 });
-  expect([60, 40, 580].map((tick) => findScrollTopForTick(tick, 0, 600))).toEqual([null, 0, 280]);
-  expect([0, 300, 900].map((tick) => calculatePreviewTop(tick, 0, 600))).toEqual([12, 300, 588]);
+  expect([60, 40, 580].map((tick) => findMinimapScrollTopForTick(tick, 0, 600))).toEqual([
+    null,
+    0,
+    280,
+  ]);
+  expect([0, 300, 900].map((tick) => calculatePromptPreviewTop(tick, 0, 600))).toEqual([
+    12, 300, 588,
+  ]);
 });
 
 it('finds the prompt to which a row belongs, and the beginning of its answer', () => {
@@ -58,6 +64,6 @@ it('finds the prompt to which a row belongs, and the beginning of its answer', (
   const turn = [prompt, steered, ...rows.slice(5)];
   const keys = ['row-1', 'row-2', 'row-5'];
   expect(keys.map((key) => findPromptKeyOfRow(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
-  expect(createCachedPromptFinder()(turn)).toEqual([prompt, steering]);
+  expect(createMemoizedPromptLister()(turn)).toEqual([prompt, steering]);
   expect(getAnswerPreview(turn, 'row-2')).toMatch(/^The notes wait/);
 });

@@ -5,7 +5,7 @@ import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 const DESCRIPTION_LENGTH = 320;
 
 /** Returns a function that finds the prompts in rows. The function returns the same array until the prompts change. */
-export function createCachedPromptFinder() {
+export function createMemoizedPromptLister() {
   let prompts: UserTranscriptRow[] = [];
   return (rows: readonly TranscriptRow[]) => {
     const newPrompts = rows.flatMap(listPromptsInRow);

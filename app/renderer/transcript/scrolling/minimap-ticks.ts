@@ -36,14 +36,23 @@ export function calculateMinimapSize(tickCount: number, minimapHeight: number): 
   return { inset, height: Math.max(minimapHeight, stackHeight + 2 * inset) };
 }
 
-export function findScrollTopForTick(tickTop: number, scrollTop: number, height: number) {
-  const margin = Math.min(RAIL_INSET, height / 4);
-  const isInSight = tickTop >= scrollTop + margin && tickTop <= scrollTop + height - margin;
-  return isInSight ? null : Math.max(0, tickTop - height / 2);
+export function findMinimapScrollTopForTick(
+  tickTop: number,
+  minimapScrollTop: number,
+  minimapHeight: number,
+) {
+  const margin = Math.min(RAIL_INSET, minimapHeight / 4);
+  const isInSight =
+    tickTop >= minimapScrollTop + margin && tickTop <= minimapScrollTop + minimapHeight - margin;
+  return isInSight ? null : Math.max(0, tickTop - minimapHeight / 2);
 }
 
-export const calculatePreviewTop = (tickTop: number, scrollTop: number, height: number) =>
+export const calculatePromptPreviewTop = (
+  tickTop: number,
+  minimapScrollTop: number,
+  minimapHeight: number,
+) =>
   Math.min(
-    Math.max(tickTop - scrollTop, PREVIEW_MARGIN),
-    Math.max(PREVIEW_MARGIN, height - PREVIEW_MARGIN),
+    Math.max(tickTop - minimapScrollTop, PREVIEW_MARGIN),
+    Math.max(PREVIEW_MARGIN, minimapHeight - PREVIEW_MARGIN),
   );

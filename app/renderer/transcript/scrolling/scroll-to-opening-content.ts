@@ -22,13 +22,13 @@ function heightsAround(line: Element, row: Element) {
 export function scrollToExpandingContent(
   scroller: HTMLElement,
   clickedLine: Element,
-  { renderedRowsVersion }: Pick<ChatViewport, 'renderedRowsVersion'>,
+  { rowRenderCount }: Pick<ChatViewport, 'rowRenderCount'>,
   scrollBy: (distance: number) => void,
 ): () => void {
   const row = clickedLine.closest('[data-row-key]');
   if (!row) return () => {};
   const heightsBefore = heightsAround(clickedLine, row);
-  const stop = renderedRowsVersion.subscribe(() => {
+  const stop = rowRenderCount.subscribe(() => {
     if (!clickedLine.isConnected) return;
     const heights = heightsAround(clickedLine, row);
     const openedContent = {

@@ -100,7 +100,7 @@ export function useTranscriptFinder(
         },
         subscribe(listener) {
           const endings = [
-            viewport.renderedRowsVersion.subscribe(listener),
+            viewport.rowRenderCount.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
           // Also observes the text itself, because an answer can grow without a new row.

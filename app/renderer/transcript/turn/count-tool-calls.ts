@@ -6,7 +6,7 @@ import { findFileEditedByCall, findFileReadByCall } from './tool-call-arguments'
 import { isRunningToolCall } from './tool-call-kind';
 import {
   type AgentName,
-  findAgentName,
+  findAgentNameInToolLabel,
   getFirstWord,
   type ToolVerbCategory,
   toolVerbCategory,
@@ -93,7 +93,13 @@ function countCall(call: ToolCall): CountedCall {
   const kind = toolVerbCategory(verb);
   const word = getFirstWord(verb);
   const count = countFromSummary(LABELS[kind], word, call.summary);
-  const result = { kind, verb, file: fileOf(call, kind, word), count, agent: findAgentName(verb) };
+  const result = {
+    kind,
+    verb,
+    file: fileOf(call, kind, word),
+    count,
+    agent: findAgentNameInToolLabel(verb),
+  };
   countedCalls.set(call, result);
   return result;
 }

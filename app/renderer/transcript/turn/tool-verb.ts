@@ -50,14 +50,14 @@ export const toolVerbCategory = (verb: string): ToolVerbCategory =>
 
 export type AgentName = 'Claude' | 'Codex';
 
-export function findAgentName(verb: string): AgentName | null {
-  if (/codex/i.test(verb)) return 'Codex';
-  return /claude/i.test(verb) ? 'Claude' : null;
+export function findAgentNameInToolLabel(toolLabel: string): AgentName | null {
+  if (/codex/i.test(toolLabel)) return 'Codex';
+  return /claude/i.test(toolLabel) ? 'Claude' : null;
 }
 
 export function toolVerbIcon(verb: string): IconGlyph {
   const category = toolVerbCategory(verb);
-  const agent = category === 'delegate' && findAgentName(verb);
+  const agent = category === 'delegate' && findAgentNameInToolLabel(verb);
   if (agent) return agent === 'Claude' ? ClaudeLogo : OpenAILogo;
   return ICONS[category];
 }

@@ -20,7 +20,7 @@ import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
  */
 const BINDING = '__shellBinding';
 
-export const getIsolatedWorldName = (worldNumber: number) => `world-${worldNumber}`;
+export const getIsolatedWorldName = (isolatedWorldId: number) => `world-${isolatedWorldId}`;
 
 export interface GuestWorldOptions {
   guest: GuestContents;

@@ -1,13 +1,13 @@
 import { generateTextWithModel } from '../../models/ask-for-text';
 import type { AgentModel } from '../../models/model';
 import { ProviderFailure } from '../../models/provider-failure';
-import { removeOldestFiles } from './conversation-files';
+import { removeOldestFilesIfConversationIsTooLarge } from './conversation-files';
 import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 import {
   countCharacters,
-  findFirstUnreadEntryIndex,
-  findStartOfNewestSteps,
+  findIndexAfterLastModelOutput,
+  findIndexOfFirstEntryToKeep,
   removeOldResults,
   removeOversizedResults,
   replaceOldEntriesWithSummary,
@@ -86,7 +86,7 @@ export class ContextCompactor {
   async compactIfNeeded(): Promise<void> {
     const { model, memory } = this.#options;
     if (model.window === Number.POSITIVE_INFINITY) return;
-    const fitting = removeOldestFiles(memory.entries);
+    const fitting = removeOldestFilesIfConversationIsTooLarge(memory.entries);
     if (fitting) await memory.replace(fitting);
     const tokens = this.#tokens(countCharacters(memory.entries));
     if (tokens > FULL * this.#window) await this.#compact();
@@ -110,7 +110,7 @@ export class ContextCompactor {
     const { memory, onCompacted } = this.#options;
     const countTokens = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
     const window = this.#window;
-    const firstUnread = findFirstUnreadEntryIndex(memory.entries);
+    const firstUnread = findIndexAfterLastModelOutput(memory.entries);
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
@@ -134,7 +134,7 @@ export class ContextCompactor {
 
   async #withoutOldTurns(entries: MemoryEntry[]): Promise<MemoryEntry[]> {
     const keptCharacters = KEPT * this.#window * CHARACTERS_PER_TOKEN;
-    const firstKept = findStartOfNewestSteps(entries, keptCharacters);
+    const firstKept = findIndexOfFirstEntryToKeep(entries, keptCharacters);
     const older = entries.slice(0, firstKept);
     // If there are only prompts and rules, a summary wouldn't be shorter than the original.
     if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;

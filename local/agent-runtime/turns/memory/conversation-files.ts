@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findFirstUnreadEntryIndex } from './shorten-conversation';
+import { findIndexAfterLastModelOutput } from './shorten-conversation';
 
 /**
  * The limits for the pictures and documents in a conversation. Every request contains all of them, and providers accept
@@ -66,7 +66,9 @@ export function replaceFilesWithPlaceholders(
 }
 
 /** Removes the oldest files if there are too many. Returns null if there is nothing to remove. */
-export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
+export function removeOldestFilesIfConversationIsTooLarge(
+  entries: readonly MemoryEntry[],
+): MemoryEntry[] | null {
   const fileSizes = entries.map((entry) =>
     filesOf(entry).map(({ data, image }) => String(data ?? image).length),
   );
@@ -76,7 +78,7 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
   let end = 0;
-  for (const sizes of fileSizes.slice(0, findFirstUnreadEntryIndex(entries))) {
+  for (const sizes of fileSizes.slice(0, findIndexAfterLastModelOutput(entries))) {
     // Makes more room than necessary, because each removal invalidates the provider's cache of the conversation.
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;

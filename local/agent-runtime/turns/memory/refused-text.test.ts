@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MemoryEntry } from './memory-entries';
-import { removeTextRefusedByProvider } from './refused-text';
+import { removeNewestTextAfterProviderRefusal } from './refused-text';
 
 const heard = (text: string): MemoryEntry => ({
   type: 'heard',
@@ -28,16 +28,20 @@ it('each time the provider refuses a conversation for its content, one more turn
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {
-    entries = removeTextRefusedByProvider(entries);
+    entries = removeNewestTextAfterProviderRefusal(entries);
     refused.push(wordsLeftIn(entries));
     entries = [...entries, heard(next)];
   }
   expect(refused).toEqual(['one two', 'one', '']);
 
-  entries = removeTextRefusedByProvider([told('one'), said('Yes.'), heard('two')]);
-  entries = removeTextRefusedByProvider([...entries, said('Well.'), heard('three')]);
+  entries = removeNewestTextAfterProviderRefusal([told('one'), said('Yes.'), heard('two')]);
+  entries = removeNewestTextAfterProviderRefusal([...entries, said('Well.'), heard('three')]);
   expect(wordsLeftIn(entries)).toBe('one');
 
   entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
-  expect(wordsLeftIn(removeTextRefusedByProvider(removeTextRefusedByProvider(entries)))).toBe('');
+  expect(
+    wordsLeftIn(
+      removeNewestTextAfterProviderRefusal(removeNewestTextAfterProviderRefusal(entries)),
+    ),
+  ).toBe('');
 });

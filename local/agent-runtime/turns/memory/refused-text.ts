@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findFirstUnreadEntryIndex } from './shorten-conversation';
+import { findIndexAfterLastModelOutput } from './shorten-conversation';
 
 const LEFT_OUT =
   '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
@@ -35,8 +35,10 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   }
 }
 
-export function removeTextRefusedByProvider(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntryIndex(entries);
+export function removeNewestTextAfterProviderRefusal(
+  entries: readonly MemoryEntry[],
+): MemoryEntry[] {
+  const firstUnread = findIndexAfterLastModelOutput(entries);
   const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
   const previousTurn = entries
     .slice(0, firstUnread)

@@ -30,7 +30,7 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
 /**
  * Returns the index of the first entry that the model hasn't read yet, which is the one after the model's last output.
  */
-export function findFirstUnreadEntryIndex(entries: readonly MemoryEntry[]): number {
+export function findIndexAfterLastModelOutput(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
@@ -41,7 +41,7 @@ export function removeOldResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntryIndex(entries);
+  const firstUnread = findIndexAfterLastModelOutput(entries);
   let remainingCharacters = charactersToFree;
   return entries.map((entry, index) => {
     const mustKeep = index >= firstUnread || remainingCharacters <= 0;
@@ -59,7 +59,7 @@ export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntryIndex(entries);
+  const firstUnread = findIndexAfterLastModelOutput(entries);
   let remainingCharacters = maxCharacters;
   let hasKeptResult = false;
   return entries.map((entry, index) => {
@@ -83,7 +83,7 @@ export function removeOversizedResults(
  * Returns the index of the first entry to keep, so that the kept steps have at most the given number of characters in
  * total. The last step is always kept.
  */
-export function findStartOfNewestSteps(
+export function findIndexOfFirstEntryToKeep(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): number {

@@ -28,7 +28,7 @@ export interface PullRequestServices {
 }
 
 /** Handles the pull requests of projects in Vostrel Git. */
-export function createPullRequestRequestHandler(services: PullRequestServices) {
+export function createPullRequestApi(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
   const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
   const refs = createPullRequestRefStore(repositories);
@@ -139,4 +139,4 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   };
 }
 
-export type PullRequests = ReturnType<typeof createPullRequestRequestHandler>;
+export type PullRequests = ReturnType<typeof createPullRequestApi>;

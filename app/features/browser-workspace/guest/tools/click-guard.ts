@@ -12,7 +12,7 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * The time after which clicks are no longer blocked, even if `unblockClicksAndGetObstacle` isn't called. Otherwise,
+ * The time after which clicks are no longer blocked, even if `unblockClicksAndDescribeWrongTarget` isn't called. Otherwise,
  * the user's own clicks could be blocked.
  */
 const MAX_GUARD_MS = 2000;
@@ -23,7 +23,7 @@ let end = () => '';
  * Blocks the next click unless it hits `receiver`, because the page may move another element under the pointer at the
  * last moment.
  */
-export function blockNextClickOutside(receiver: Element): void {
+export function blockNextClickOnOtherElements(expectedElement: Element): void {
   end();
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -33,12 +33,16 @@ export function blockNextClickOutside(receiver: Element): void {
   const listener = (event: Event) => {
     if (!event.isTrusted) return;
     const path = event.composedPath();
-    wrongElement ??= path.includes(receiver)
+    wrongElement ??= path.includes(expectedElement)
       ? ''
       : getAutomationEngine().previewNode(path[0] as Node);
     // Detects that the page has replaced the element with an identical copy since `mousedown`.
-    if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
-      const preview = getAutomationEngine().previewNode(receiver);
+    if (
+      event.type === 'pointerup' &&
+      isConnectedAfterMouseDown &&
+      !path.includes(expectedElement)
+    ) {
+      const preview = getAutomationEngine().previewNode(expectedElement);
       wasReplaced = path.some(
         (node) => node instanceof Element && getAutomationEngine().previewNode(node) === preview,
       );
@@ -50,7 +54,7 @@ export function blockNextClickOutside(receiver: Element): void {
   for (const type of EVENTS) window.addEventListener(type, listener, options);
   // Checks whether `mousedown` has removed the element from the page, as many menus do with the clicked item.
   const checkConnection = () =>
-    queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
+    queueMicrotask(() => (isConnectedAfterMouseDown = expectedElement.isConnected));
   window.addEventListener('mousedown', checkConnection, { signal: listening.signal });
   const timer = setTimeout(() => listening.abort(), MAX_GUARD_MS);
   end = () => {
@@ -63,4 +67,4 @@ export function blockNextClickOutside(receiver: Element): void {
   };
 }
 
-export const unblockClicksAndGetObstacle = (): string => end();
+export const unblockClicksAndDescribeWrongTarget = (): string => end();

@@ -51,10 +51,10 @@ function attributesOf(element: Element): Record<string, string> {
  * Describes an element, including the locator with which other tools find it. Returns "too-long" if the locator would
  * be too long.
  */
-export function describeElement(
+export function describeElementForAgent(
   element: Element,
   location: ElementLocation,
-  rowName: string,
+  containingRowName: string,
   visibility: Visibility,
 ) {
   if (location.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
@@ -63,14 +63,15 @@ export function describeElement(
   const labels = getLabels(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
   const hasRedundantRow =
-    !element.matches(CONTROLS) || [...labels, description].some((text) => text.includes(rowName));
+    !element.matches(CONTROLS) ||
+    [...labels, description].some((text) => text.includes(containingRowName));
   return {
     attributes: attributesOf(element),
     labels,
     labelled_by: findAriaLabels(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
-    ...(!hasRedundantRow && { row: rowName }),
+    ...(!hasRedundantRow && { row: containingRowName }),
     enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: location.selector,

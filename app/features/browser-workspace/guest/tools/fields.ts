@@ -68,7 +68,7 @@ export function isEditable(element: Element): boolean {
   return hasEditContext(element) || (element instanceof HTMLElement && element.isContentEditable);
 }
 
-export const ignoresTypedText = (element: Element): element is HTMLInputElement =>
+export const isDateTimeColorOrRangeInput = (element: Element): element is HTMLInputElement =>
   element instanceof HTMLInputElement && TYPES_WITH_COMPLETE_VALUE.has(element.type);
 
 /** Selects the whole content of a field, so that the next input replaces it. */

@@ -1,5 +1,5 @@
 import type { PasteRequest } from '../../contract/page-tools';
-import { isChangeAuthorized } from './page-changes';
+import { isToolCallAllowedToEditPage } from './page-changes';
 
 function focusedElement(): Element | null {
   let focused = document.activeElement;
@@ -21,7 +21,7 @@ export function blurFocusedField(): void {
  * page doesn't handle the event.
  */
 export function pasteIntoFocusedField({ text, token }: PasteRequest): boolean {
-  if (!isChangeAuthorized(token)) return false;
+  if (!isToolCallAllowedToEditPage(token)) return false;
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
   const event = new ClipboardEvent('paste', {

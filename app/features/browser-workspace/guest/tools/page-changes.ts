@@ -5,8 +5,8 @@ import '../mutation-authorizer';
  * Returns whether the tool call may still change the page. Call this before each change, because the tool call may have
  * been canceled in the meantime.
  */
-export const isChangeAuthorized = (token: string | undefined): boolean =>
-  token !== undefined && globalThis.__vostrelMutation?.authorize(token) === true;
+export const isToolCallAllowedToEditPage = (toolCallToken: string | undefined): boolean =>
+  toolCallToken !== undefined && globalThis.__vostrelMutation?.authorize(toolCallToken) === true;
 
 export const failed = (matchCount: number, code: string, message: string): PageOutcome => ({
   status: 'error',

@@ -3,11 +3,11 @@
  * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
-import { readFieldValueIfDifferent } from './check-typed-text';
-import { unblockClicksAndGetObstacle } from './click-guard';
+import { readFieldValueIfDifferentFromTypedText } from './check-typed-text';
+import { unblockClicksAndDescribeWrongTarget } from './click-guard';
 import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
-import { rememberElementsFromSnapshots } from './remembered-elements';
+import { rememberElementsFromEarlierSnapshots } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,10 +18,10 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: rememberElementsFromSnapshots,
+  recall: rememberElementsFromEarlierSnapshots,
   probe: probeLocator,
-  endPress: unblockClicksAndGetObstacle,
-  readBack: readFieldValueIfDifferent,
+  endPress: unblockClicksAndDescribeWrongTarget,
+  readBack: readFieldValueIfDifferentFromTypedText,
   select: selectOptions,
   setValue,
   paste: pasteIntoFocusedField,

@@ -1,12 +1,12 @@
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { blockNextClickOutside } from './click-guard';
+import { blockNextClickOnOtherElements } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
 import { getAutomationEngine } from './engine';
 import {
   getLabels,
-  ignoresTypedText,
   isCodeEditor,
+  isDateTimeColorOrRangeInput,
   isEditable,
   isField,
   selectContent,
@@ -63,7 +63,7 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
     enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
-    takesWholeValue: ignoresTypedText(element),
+    takesWholeValue: isDateTimeColorOrRangeInput(element),
     codeEditor: isCodeEditor(element),
     obstacle: isUserAnnotating
       ? 'The user is annotating the page.'
@@ -74,7 +74,7 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
     y,
   };
   if (isUnreachable || isUserAnnotating) return described;
-  if (flags.guardsPress) blockNextClickOutside(clickPoint.receiver);
+  if (flags.guardsPress) blockNextClickOnOtherElements(clickPoint.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });

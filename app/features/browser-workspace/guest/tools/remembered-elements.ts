@@ -183,7 +183,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the elements of the last snapshot as JSON, for `rememberElementsFromSnapshots`. */
+  /** Returns the elements of the last snapshot as JSON, for `rememberElementsFromEarlierSnapshots`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -226,10 +226,10 @@ export class ElementIdentifier {
   }
 }
 
-export function rememberElementsFromSnapshots(snapshots: readonly string[]): void {
+export function rememberElementsFromEarlierSnapshots(elementListsAsJson: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const isReloaded = entry?.type === 'reload';
-  for (const snapshot of snapshots) {
+  for (const snapshot of elementListsAsJson) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
     const isFromOtherPage = !isReloaded && address !== location.origin + location.pathname;
     for (const [key, element] of elements) remembered.set(key, { ...element, isFromOtherPage });

@@ -19,7 +19,7 @@ function partAt(place: { x: number; y: number }): Element | null {
  * Returns the parts of the page that have been scrolled into view, such as the rows of a long list. The result is empty
  * if nothing has been scrolled.
  */
-export function findPartsScrolledIntoView(): Element[] {
+export function findVisibleElementsInScrolledContainers(): Element[] {
   const parts = new Set<Element>();
   for (const column of COLUMNS) {
     for (let y = STEP / 2; y < innerHeight; y += STEP) {

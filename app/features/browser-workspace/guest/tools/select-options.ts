@@ -1,7 +1,7 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { getAutomationEngine } from './engine';
 import { blurFocusedField } from './focused-field';
-import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
+import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
@@ -97,7 +97,8 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (request.token === undefined) return verifySelection(select, request, matchCount);
 
   if (!isUsable(select)) {
-    if (select.matches(':disabled') && isChangeAuthorized(request.token)) blurFocusedField();
+    if (select.matches(':disabled') && isToolCallAllowedToEditPage(request.token))
+      blurFocusedField();
     return pending(matchCount);
   }
   const matches = matchOptions(select, request);
@@ -118,7 +119,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   const options = matches.flat();
   if (options.length < matches.length || !options.every(isEnabled)) return pending(matchCount);
 
-  if (!isChangeAuthorized(request.token)) {
+  if (!isToolCallAllowedToEditPage(request.token)) {
     return fail('browser_operation_cancelled', 'Selection was cancelled before execution.');
   }
   select.focus();
@@ -137,7 +138,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
       'The select or its options became unavailable while focusing.',
     );
   }
-  if (!isChangeAuthorized(request.token)) {
+  if (!isToolCallAllowedToEditPage(request.token)) {
     return fail('browser_operation_cancelled', 'Selection was cancelled while focusing.');
   }
   const chosen = [...select.options].filter((option) => options.includes(option));

@@ -1,7 +1,7 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
 import { getAutomationEngine } from './engine';
-import { ignoresTypedText, isEditable } from './fields';
-import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
+import { isDateTimeColorOrRangeInput, isEditable } from './fields';
+import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
@@ -42,7 +42,7 @@ export function setValue(request: ValueRequest): PageOutcome {
   const { matches, element: field, lost } = findElements(request);
   const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
-  if (!field || !ignoresTypedText(field)) return pending(matchCount, lost);
+  if (!field || !isDateTimeColorOrRangeInput(field)) return pending(matchCount, lost);
   if (token === undefined) {
     const isKept = parseValue(field.type, field.value) === parseValue(field.type, value);
     return isKept
@@ -59,11 +59,11 @@ export function setValue(request: ValueRequest): PageOutcome {
     getAutomationEngine().elementState(field, 'enabled').matches;
   if (!isUsable()) return pending(matchCount);
   const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
-  if (!isChangeAuthorized(token)) return cancelled();
+  if (!isToolCallAllowedToEditPage(token)) return cancelled();
   field.focus();
   // Checks again, because the page may have changed the field when it received the focus.
   if (!isUsable()) return pending(matchCount);
-  if (!isChangeAuthorized(token)) return cancelled();
+  if (!isToolCallAllowedToEditPage(token)) return cancelled();
   field.value = value;
   dispatchChangeEvents(field);
   return { status: 'done', matchCount, values: [] };

@@ -1,5 +1,5 @@
 import type { PageReading } from '../../contract/page-tools';
-import { describeElement } from './describe-element';
+import { describeElementForAgent } from './describe-element';
 import { readTexts } from './element-texts';
 import { getAutomationEngine } from './engine';
 import { isField } from './fields';
@@ -11,7 +11,7 @@ import {
   forgetElementsOfOtherPages,
   readCalendarDays,
 } from './remembered-elements';
-import { findPartsScrolledIntoView } from './scrolled-parts';
+import { findVisibleElementsInScrolledContainers } from './scrolled-parts';
 import { readShortText } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
 
@@ -198,7 +198,12 @@ class PageReader {
         { selector: located.selector, index },
         element,
       );
-      const entry = describeElement(element, { ...located, selector }, row, this.visibility);
+      const entry = describeElementForAgent(
+        element,
+        { ...located, selector },
+        row,
+        this.visibility,
+      );
       const size = entry === 'too-long' ? Number.POSITIVE_INFINITY : bytesOf(entry);
       if (entry === 'too-long' || bytes + size > MAX_ENTRY_BYTES) {
         this.isTruncated = true;
@@ -238,6 +243,6 @@ export function snapshot(scope: string): PageReading {
   forgetElementsOfOtherPages();
   const reader = new PageReader();
   const reading = reader.read(scope || 'body');
-  const parts = reader.isTruncated ? findPartsScrolledIntoView() : [];
+  const parts = reader.isTruncated ? findVisibleElementsInScrolledContainers() : [];
   return parts.length > 0 ? new PageReader().read(scope || 'body', parts) : reading;
 }

@@ -5,7 +5,10 @@ import { expect, it, onTestFinished } from 'vitest';
 import { createTemporaryFolder } from '../../../project-source/main/project-fixture';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
-import { addPackageInstallation, addPackageInstallationIfNeeded } from './package-installation';
+import {
+  addInstallCommandIfPackagesAreMissing,
+  addPackageInstallation,
+} from './package-installation';
 
 it('a preview installs missing packages in their locked versions before it starts', async () => {
   const home = await createTemporaryFolder(onTestFinished);
@@ -43,9 +46,11 @@ it('a preview installs missing packages in their locked versions before it start
   // Simulates an interrupted installation, which has left only some of the packages.
   const packages = join(project, 'node_modules');
   await mkdir(join(packages, 'vite'), { recursive: true });
-  expect(await addPackageInstallationIfNeeded(moved, recipe)).toMatchObject({ command: '/bin/sh' });
+  expect(await addInstallCommandIfPackagesAreMissing(moved, recipe)).toMatchObject({
+    command: '/bin/sh',
+  });
   await writeFile(join(packages, '.package-lock.json'), '{}');
-  expect(await addPackageInstallationIfNeeded(moved, recipe)).toBe(recipe);
+  expect(await addInstallCommandIfPackagesAreMissing(moved, recipe)).toBe(recipe);
 
   await expect(addPackageInstallation(recipe, cwd)).rejects.toThrow('lockfile');
   await expect(addPackageInstallation({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');

@@ -109,7 +109,7 @@ const hasPackages = async (folder: string): Promise<boolean> => {
  * Adds the installation of packages to a configuration that was copied to a new worktree, if the packages are missing
  * or incomplete there.
  */
-export async function addPackageInstallationIfNeeded(
+export async function addInstallCommandIfPackagesAreMissing(
   { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
   config: PreviewConfig,
 ): Promise<PreviewConfig> {

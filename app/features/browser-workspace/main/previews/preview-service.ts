@@ -27,7 +27,10 @@ import {
   validatePreviewFolder,
 } from './configuration/validate-preview-config';
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
-import { addPackageInstallation, addPackageInstallationIfNeeded } from './package-installation';
+import {
+  addInstallCommandIfPackagesAreMissing,
+  addPackageInstallation,
+} from './package-installation';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
 import { createDefaultPreviewState } from './read-saved-preview';
 import { PreviewRuntimeManager } from './server/preview-runtime-manager';
@@ -261,7 +264,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     this.manager.setEnvironment(workspaceId, literals);
     const launchedConfig = dependencyRoot
       ? await addPackageInstallation(config, dependencyRoot)
-      : await addPackageInstallationIfNeeded(workspace, config);
+      : await addInstallCommandIfPackagesAreMissing(workspace, config);
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launchedConfig)
       : await this.manager.run(workspaceId, launchedConfig);

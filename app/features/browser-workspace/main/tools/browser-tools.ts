@@ -13,7 +13,11 @@ import type { TabsOwner, WorkspaceTabs } from '../workspace-tabs';
 import { OutdatedPages } from './outdated-pages';
 import type { BrowserPageRuntime } from './page-runtime';
 import { browserContextError } from './tool-errors';
-import { type BrowserToolCase, createToolHandlers, type UntypedHandler } from './tool-handlers';
+import {
+  type BrowserToolCase,
+  createBrowserToolHandlers,
+  type UntypedHandler,
+} from './tool-handlers';
 import { ToolQueue } from './tool-queue';
 import { createUnavailableBrowserState, type TabCall, ToolTargets } from './tool-targets';
 
@@ -38,12 +42,12 @@ export class BrowserTools {
   private readonly queue = new ToolQueue();
   private readonly targets: ToolTargets;
   private readonly oldPages: OutdatedPages;
-  private readonly handlers: ReturnType<typeof createToolHandlers>;
+  private readonly handlers: ReturnType<typeof createBrowserToolHandlers>;
 
   constructor(private readonly options: BrowserToolsOptions) {
     this.targets = new ToolTargets(options.owner, options.guests);
     this.oldPages = new OutdatedPages(options.guests, options.runtime);
-    this.handlers = createToolHandlers(
+    this.handlers = createBrowserToolHandlers(
       this.targets,
       options.tabs,
       options.runtime,

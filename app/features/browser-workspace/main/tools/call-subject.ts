@@ -14,14 +14,14 @@ const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).orig
  * Returns whether the URL belongs to the site. All local pages count as one site, because a project's app may consist
  * of several servers.
  */
-export const belongsToSite = (url: string, site: string): boolean =>
-  originOf(url) === site || (isLoopbackUrl(url) && isLoopbackUrl(site));
+export const isSameOriginOrBothLocal = (url: string, otherOrigin: string): boolean =>
+  originOf(url) === otherOrigin || (isLoopbackUrl(url) && isLoopbackUrl(otherOrigin));
 
 /**
  * Returns what a tool call concerns, such as the site of its page. The agent runtime uses this when it asks the user
  * for permission.
  */
-export function getPermissionSubject(
+export function getPageDetailsForPermissionPrompt(
   targets: ToolTargets,
   workspace: BrowserWorkspaceRecord,
   { conversationId, tabId, url: requestedUrl }: BrowserSubjectParams,

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { findGitFolder, runGitListCommand } from '../../../../../base/node/git';
+import { findGitFolder, runGitAndSplitOutputAtNul } from '../../../../../base/node/git';
 import { getPort } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD_ID } from '../../contract/page-tools';
@@ -86,7 +86,7 @@ async function withDebugger<Result>(
 /** Returns whether a file that git doesn't ignore was changed, or another commit checked out, since this time. */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
-  const files = await runGitListCommand(query, folder).catch(() => null);
+  const files = await runGitAndSplitOutputAtNul(query, folder).catch(() => null);
   const gitFolder = findGitFolder(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];

@@ -4,7 +4,7 @@ import type { BrowserError } from '../../contract/browser-url';
 import { PAGE_NOT_RESPONDING_MESSAGE } from '../../contract/page-messages';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { type ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
-import { belongsToSite } from './call-subject';
+import { isSameOriginOrBothLocal } from './call-subject';
 import { createElementQuery, strictLocatorError, validateLocator } from './locators';
 import type { BrowserPageRuntime } from './page-runtime';
 import {
@@ -57,7 +57,7 @@ export class PageAction {
       throw new ToolFailure(CANCELLED_ERROR.code, 'Browser guest is no longer available.');
     }
     throwError(validateInteractionUrl(this.guest.url()));
-    if (this.site !== undefined && !belongsToSite(this.guest.url(), this.site)) {
+    if (this.site !== undefined && !isSameOriginOrBothLocal(this.guest.url(), this.site)) {
       throw new ToolFailure(
         'document_changed',
         'The page has changed to another site. Take a fresh snapshot, then try again.',
@@ -193,7 +193,7 @@ export class PageAction {
     this.send(() => this.guest.insertText(text), 'The value could not be inserted.');
 
   timeout(message: string): ToolFailure {
-    return new ToolFailure('timeout', addPageProblemToMessage(message, this.guest));
+    return new ToolFailure('timeout', appendReasonIfPageIsUnresponsive(message, this.guest));
   }
 
   private async probe(
@@ -232,14 +232,14 @@ const MAX_DIALOG_TEXT_LENGTH = 200;
  * Adds the reason to an error message if the page doesn't respond: it shows a dialog that the user has to answer, or a
  * script of the page is blocking it.
  */
-export function addPageProblemToMessage(
-  message: string,
+export function appendReasonIfPageIsUnresponsive(
+  errorMessage: string,
   guestPage: GuestContents | undefined,
 ): string {
   const dialogText = guestPage?.getDialogText() ?? null;
   if (dialogText !== null) {
     const quotedText = JSON.stringify(dialogText.slice(0, MAX_DIALOG_TEXT_LENGTH));
-    return `${message} The page shows a dialog that the user has to answer: ${quotedText}.`;
+    return `${errorMessage} The page shows a dialog that the user has to answer: ${quotedText}.`;
   }
-  return guestPage?.isStuck() ? `${message} ${PAGE_NOT_RESPONDING_MESSAGE}` : message;
+  return guestPage?.isStuck() ? `${errorMessage} ${PAGE_NOT_RESPONDING_MESSAGE}` : errorMessage;
 }

@@ -8,7 +8,7 @@ import { type BrowserError, emptyBrowserError } from '../../contract/browser-url
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
 import type { OutdatedPages } from './outdated-pages';
-import { addPageProblemToMessage } from './page-action';
+import { appendReasonIfPageIsUnresponsive } from './page-action';
 import type { BrowserPageRuntime } from './page-runtime';
 import { captureSnapshotImage, type SnapshotImage } from './snapshot-image';
 import {
@@ -136,6 +136,6 @@ export class PageSnapshots {
     if (!(error instanceof BrowserInspectionTimeoutError)) {
       return browserToolError('inspection_failed', message);
     }
-    return browserToolError('inspection_timeout', addPageProblemToMessage(message, guest));
+    return browserToolError('inspection_timeout', appendReasonIfPageIsUnresponsive(message, guest));
   }
 }

@@ -7,7 +7,7 @@ import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewService } from '../previews/preview-service';
 import { createUnavailablePreviewState, PreviewTools } from '../previews/preview-tools';
 import type { WorkspaceTabs } from '../workspace-tabs';
-import { getPermissionSubject } from './call-subject';
+import { getPageDetailsForPermissionPrompt } from './call-subject';
 import { ElementActions } from './element-actions';
 import type { OutdatedPages } from './outdated-pages';
 import { PageOperations } from './page-operations';
@@ -46,7 +46,7 @@ interface Handler<Name extends BrowserToolCase> {
   ): ResultOf<Name> | Promise<ResultOf<Name>>;
 }
 
-type ToolHandlers = { [Name in BrowserToolCase]: Handler<Name> };
+type BrowserToolHandlers = { [Name in BrowserToolCase]: Handler<Name> };
 
 /** A handler whose tool isn't known at compile time. Its parameters and result therefore have general types. */
 export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> {
@@ -60,13 +60,13 @@ export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> 
 
 const noProperties = () => ({});
 
-export function createToolHandlers(
+export function createBrowserToolHandlers(
   targets: ToolTargets,
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
   previews: PreviewService,
   outdatedPages: Pick<OutdatedPages, 'isKept'>,
-): ToolHandlers {
+): BrowserToolHandlers {
   const pages = new PageOperations(targets, tabs);
   const snapshots = new PageSnapshots(targets, runtime, outdatedPages);
   const elements = new ElementActions(targets, runtime);
@@ -113,7 +113,7 @@ export function createToolHandlers(
     browserSubject: {
       scope: 'page',
       without: () => ({ site: '', isLocal: true, previewCommand: '', tabId: '', pageUrl: '' }),
-      run: (workspace, params) => getPermissionSubject(targets, workspace, params),
+      run: (workspace, params) => getPageDetailsForPermissionPrompt(targets, workspace, params),
     },
     browserSnapshot: {
       scope: 'page',

@@ -12,19 +12,19 @@ export interface CheckoutFingerprints {
 export const sha256Hex = (text: string): string =>
   `sha256:${createHash('sha256').update(text).digest('hex')}`;
 
-export const createLocalCheckoutFingerprints = (
-  checkoutIdentity: string,
+export const createHashesIdentifyingCheckoutByPath = (
+  folderPath: string,
 ): CheckoutFingerprints => ({
-  git_remote_fingerprint: sha256Hex(`local:${checkoutIdentity}`),
-  git_root_fingerprint: sha256Hex(`local-root:${checkoutIdentity}`),
+  git_remote_fingerprint: sha256Hex(`local:${folderPath}`),
+  git_root_fingerprint: sha256Hex(`local-root:${folderPath}`),
 });
 
 /** Returns the fingerprints by which the cloud service recognizes a checkout whose origin isn't on GitHub. */
-export function createNonGitHubCheckoutFingerprints(checkoutIdentity: string, originUrl: string) {
+export function createHashesIdentifyingCheckoutByOrigin(folderPath: string, originUrl: string) {
   const url = originUrl.trim().toLowerCase();
   return {
     git_remote_fingerprint: sha256Hex(`unsupported:${url}`),
-    git_root_fingerprint: sha256Hex(`${checkoutIdentity}\n${url}`),
+    git_root_fingerprint: sha256Hex(`${folderPath}\n${url}`),
   };
 }
 
@@ -33,13 +33,13 @@ export const createRepositoryFingerprint = (host: string, fullName: string): str
   sha256Hex(`${host}/${fullName.toLowerCase()}`);
 
 export const createGitHubCheckoutFingerprints = (
-  checkoutIdentity: string,
+  folderPath: string,
   commonGitFolder: string,
   host: string,
   fullName: string,
 ): CheckoutFingerprints => ({
   git_remote_fingerprint: createRepositoryFingerprint(host, fullName),
   git_root_fingerprint: sha256Hex(
-    `${checkoutIdentity}\n${commonGitFolder}\n${host}/${fullName.toLowerCase()}`,
+    `${folderPath}\n${commonGitFolder}\n${host}/${fullName.toLowerCase()}`,
   ),
 });

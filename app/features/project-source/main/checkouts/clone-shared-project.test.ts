@@ -5,7 +5,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
-import { getDownloadMarkerPath } from './download-marker';
+import { getUnfinishedDownloadMarkerPath } from './download-marker';
 import type { GitHubConnection } from './github-connection';
 import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
@@ -123,7 +123,7 @@ describe('cloning a shared project', () => {
     // Simulates an interrupted download: the marker file still exists, and a project file is missing.
     github.onGh = () => undefined;
     await clone();
-    const marker = getDownloadMarkerPath(destination());
+    const marker = getUnfinishedDownloadMarkerPath(destination());
     await writeFile(marker, '');
     await rm(join(destination(), 'readme.md'));
     expect(await clone()).toMatchObject({

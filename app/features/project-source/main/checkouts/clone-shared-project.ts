@@ -15,9 +15,9 @@ import {
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import {
-  createDownloadMarker,
-  getDownloadMarkerPath,
-  tryDeleteDownloadMarker,
+  createUnfinishedDownloadMarker,
+  deleteUnfinishedDownloadMarkerOrReturnError,
+  getUnfinishedDownloadMarkerPath,
 } from './download-marker';
 import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import {
@@ -35,7 +35,7 @@ import {
 } from './shared-checkout-failure';
 import {
   checkSharedProjectRepositoryAccess,
-  createCredentialFailure,
+  createGitHubSignInFailure,
   createInvalidRepositoryFailure,
   getRepositoryReadEnvironment,
   MAX_COMMAND_OUTPUT,
@@ -72,7 +72,7 @@ async function beginDownload(
   marker: string,
 ): Promise<SharedCheckoutFailure | null> {
   try {
-    await createDownloadMarker(marker);
+    await createUnfinishedDownloadMarker(marker);
     return null;
   } catch (error) {
     const wasInterrupted = codeOf(error) === 'EEXIST';
@@ -98,8 +98,9 @@ async function beginDownload(
       error,
     );
   }
-  const deletionError = await tryDeleteDownloadMarker(marker);
-  const resetError = deletionError ?? (await createDownloadMarker(marker).catch((error) => error));
+  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
+  const resetError =
+    deletionError ?? (await createUnfinishedDownloadMarker(marker).catch((error) => error));
   if (!resetError) return null;
   return destinationUnavailable(
     'Vostrel could not reset the interrupted download marker. Check folder permissions or choose another location, then try again.',
@@ -166,7 +167,7 @@ async function deleteMarkerIfNothingDownloaded(destination: string, marker: stri
     () => false,
   );
   if (!isNothingDownloaded) return;
-  const deletionError = await tryDeleteDownloadMarker(marker);
+  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
   if (deletionError) {
     console.warn('Could not clear shared checkout marker:', joinErrorDetails(deletionError));
   }
@@ -222,7 +223,7 @@ export async function cloneSharedProjectCheckoutToParent(
   }
   const repositoryId = repository.provider_repository_id;
 
-  const marker = getDownloadMarkerPath(destination);
+  const marker = getUnfinishedDownloadMarkerPath(destination);
   const markerFailure = await beginDownload(destination, marker);
   if (markerFailure) return markerFailure;
 
@@ -239,7 +240,7 @@ export async function cloneSharedProjectCheckoutToParent(
         )
       : await download(name, destination, parent, env);
   } catch (error) {
-    failure = createCredentialFailure(error);
+    failure = createGitHubSignInFailure(error);
   }
   if (failure) {
     await deleteMarkerIfNothingDownloaded(destination, marker);

@@ -7,7 +7,10 @@ import { readFileStatus } from '../../../../../base/node/file-status';
 import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
-import { getDownloadMarkerPath, tryDeleteDownloadMarker } from './download-marker';
+import {
+  deleteUnfinishedDownloadMarkerOrReturnError,
+  getUnfinishedDownloadMarkerPath,
+} from './download-marker';
 import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import { runTool } from './run-tool';
 import {
@@ -97,7 +100,7 @@ export async function inspectVerifiedSharedProjectCheckout(
   if (!isSameRepositoryName(repository.repository_full_name, fullName))
     return refuse(undefined, true);
 
-  const marker = getDownloadMarkerPath(destination);
+  const marker = getUnfinishedDownloadMarkerPath(destination);
   try {
     await assertComplete(destination, marker, isComplete);
   } catch (error) {
@@ -108,7 +111,7 @@ export async function inspectVerifiedSharedProjectCheckout(
     );
     return { result, isOther: false };
   }
-  const deletionError = await tryDeleteDownloadMarker(marker);
+  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
   const details = deletionError
     ? joinErrorDetails('Verified checkout; could not clear Vostrel download marker.', deletionError)
     : '';

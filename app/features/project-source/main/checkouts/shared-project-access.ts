@@ -89,13 +89,15 @@ export async function getRepositoryReadEnvironment(
   return github ? github.commandEnvironment(base, address, repositoryId) : base;
 }
 
-export const createCredentialFailure = (error: unknown): SharedCheckoutFailure =>
+export const createGitHubSignInFailure = (credentialError: unknown): SharedCheckoutFailure =>
   sharedCheckoutFailure(
     'github_auth_required',
-    error instanceof Error
-      ? error.message
+    credentialError instanceof Error
+      ? credentialError.message
       : 'Check your GitHub connection in Settings > Code Backup.',
-    (error as { code?: unknown } | null)?.code === 'SERVICE_UNAVAILABLE' ? { retryable: true } : {},
+    (credentialError as { code?: unknown } | null)?.code === 'SERVICE_UNAVAILABLE'
+      ? { retryable: true }
+      : {},
   );
 
 /** Throws if `gh` isn't signed in. Older versions support only one account, and don't know `--active`. */
@@ -162,7 +164,7 @@ export async function checkSharedProjectRepositoryAccess(
   try {
     env = await getRepositoryReadEnvironment(name.fullName, github);
   } catch (error) {
-    return createCredentialFailure(error);
+    return createGitHubSignInFailure(error);
   }
   try {
     if (hasGitHubAppCredential(env)) {

@@ -15,7 +15,7 @@ import {
 } from '../../../../../base/node/git';
 import { getEnvironmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { copyCheckoutForPush, type Git } from '../publishing/push';
+import { copyGitSettingsAndRefs, type Git } from '../publishing/push';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 
@@ -130,7 +130,10 @@ async function fetchBranch(
     currentBranch?.commit ??
       git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
-  const { frozen } = await copyCheckoutForPush(git, transport.env, { localBranch, sha });
+  const { frozenCopy: frozen } = await copyGitSettingsAndRefs(git, transport.env, {
+    localBranch,
+    sha,
+  });
   try {
     const { env } = frozen;
     const ask: Git = (args) =>

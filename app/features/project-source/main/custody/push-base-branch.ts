@@ -7,7 +7,7 @@ import {
   runWithoutGitHooks,
 } from '../../../../../base/node/git';
 import { setUpstreamIfMissing } from '../publishing/managed-remote';
-import { isFetchUrlUnchanged } from '../publishing/push';
+import { isFetchUrlUnchangedByGitSettings } from '../publishing/push';
 import { HAS_NEWER_COMMITS } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { ManagedCheckout } from './managed-checkout';
@@ -43,7 +43,7 @@ export async function pushBaseBranch(
   }
   const git = (args: readonly string[]) =>
     runGit(args, root, { env: process.env, timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  if (!(await isFetchUrlUnchanged(git, process.env, remote.url))) {
+  if (!(await isFetchUrlUnchangedByGitSettings(git, process.env, remote.url))) {
     throw new Error('The managed Git destination is redirected by local configuration.');
   }
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];

@@ -35,7 +35,7 @@ const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
 
-export const getCurrentHostAction = () => scopes.getStore();
+export const getHostActionRequestInProgress = () => scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
 /**
@@ -71,7 +71,7 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
 /**
- * Runs an operation for a request of the cloud service. During the operation, `getCurrentHostAction` returns this
+ * Runs an operation for a request of the cloud service. During the operation, `getHostActionRequestInProgress` returns this
  * request.
  */
 export async function withRepositoryApplicationRequest<Result>(

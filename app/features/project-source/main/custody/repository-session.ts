@@ -9,7 +9,7 @@ import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../bas
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
   forgetRepositorySession,
-  getCurrentHostAction,
+  getHostActionRequestInProgress,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
@@ -91,7 +91,7 @@ export function desktopRepositoryApplicationResolver(
 
   return async (root) => {
     const account = getAccountId();
-    const scope = getCurrentHostAction();
+    const scope = getHostActionRequestInProgress();
     if (scope && !scope.enabled) return null;
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();

@@ -13,7 +13,7 @@ import { hasExternalRemote } from '../publishing/external-remotes';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import {
   explainRemovedCommits,
-  findUserCommitsNeedingConsent,
+  findUserCommitsNeedingPushConsent,
   findUserFilesNeedingConsent,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED } from './deployment-request';
@@ -59,7 +59,7 @@ const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publi
  * own commits, or uncommitted changes in the project folder.
  */
 async function describeSentWork(workspace: string): Promise<string> {
-  const userCommits = await findUserCommitsNeedingConsent(workspace, async () => true);
+  const userCommits = await findUserCommitsNeedingPushConsent(workspace, async () => true);
   const { commits } = userCommits;
   const refusal = explainRemovedCommits(userCommits);
   if (refusal) return refusal.error;

@@ -8,11 +8,11 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { recordPendingUpdate } from '../merged-work/pending-updates';
+import { recordPendingUpdateOfProjectFolder } from '../merged-work/pending-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { explainRewrittenBranch } from '../publishing/replaced-commit';
-import { findCommitsMissingFrom } from '../workspace/own-work/changed-lines';
+import { findUnmergedCommits } from '../workspace/own-work/changed-lines';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -155,7 +155,7 @@ async function assertNoUnpushedCommits(
 
   const listUnpushed = ['rev-list', '--no-merges', localCommit, '--not', remoteRef, commit];
   const unpushedCommits = (await merging.ask(...listUnpushed)).split('\n').filter(Boolean);
-  const missingCommits = await findCommitsMissingFrom(root, unpushedCommits, [commit]);
+  const missingCommits = await findUnmergedCommits(root, unpushedCommits, [commit]);
   if (missingCommits.length > 0) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',
@@ -206,7 +206,7 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   }
   signal?.throwIfAborted();
   if (mergeCommit !== remoteCommit) {
-    await recordPendingUpdate(deploymentMerge.root, branch);
+    await recordPendingUpdateOfProjectFolder(deploymentMerge.root, branch);
     await push(deploymentMerge, mergeCommit);
   }
   return mergeCommit;

@@ -16,12 +16,12 @@ import {
   updateProjectFolder,
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { takeNoticeOfFilesChangedByHooks } from '../publishing/hook-changes';
+import { describeAndForgetFilesChangedByHooks } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
-  type CanReachExternalHost,
   checkUserCommitsBeforePush,
-  removeExcludedFilesFromWorktree,
+  type IsSentToExternalHost,
+  removeFilesChatsMustNotCommit,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
@@ -88,7 +88,7 @@ async function publish(
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeExcludedFilesFromWorktree(workspace, consent.isSent),
+      removeFilesChatsMustNotCommit(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -115,7 +115,7 @@ async function publish(
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       describeFilesNewlyExcludedFromCommits(workspace),
-      takeNoticeOfFilesChangedByHooks(workspace),
+      describeAndForgetFilesChangedByHooks(workspace),
       submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');
@@ -158,7 +158,7 @@ export async function tryReadPublishPlan(
   projectPath: unknown,
   baseBranch: string | null,
   options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & {
-    isSent: CanReachExternalHost;
+    isSent: IsSentToExternalHost;
   },
 ): Promise<IpcResult<PublishPlan>> {
   const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);

@@ -14,7 +14,7 @@ import type { PullRequestInfo } from '../../contract/pull-requests';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
-import { createGitHubUserHome } from '../publishing/github-home-fixture';
+import { createHomeFolderSignedInToGitHub } from '../publishing/github-home-fixture';
 import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
@@ -28,7 +28,7 @@ beforeAll(async () => {
   github = await GitHub.start();
   service = await startTestService();
   owner = await service.signIn('host');
-  home = await createGitHubUserHome(github);
+  home = await createHomeFolderSignedInToGitHub(github);
   vi.spyOn(console, 'error').mockReturnValue();
 });
 afterAll(async () => {

@@ -8,9 +8,9 @@ import {
   isIgnoredByGit,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
-import { determinePublishability } from '../../../../../base/node/project/find-app';
+import { findEvidenceOfPublishableApp } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
@@ -23,12 +23,12 @@ import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
-  type CanReachExternalHost,
   explainRemovedCommits,
-  findUserCommitsNeedingConsent,
-  listFilesLeftOutOfCommit,
+  findUserCommitsNeedingPushConsent,
+  type IsSentToExternalHost,
+  listFilesNotToCommit,
 } from '../workspace/own-work/user-consent';
-import { findUserFiles } from '../workspace/own-work/user-files';
+import { findFilesWithUserChanges } from '../workspace/own-work/user-files';
 
 const MAX_NAMED_LOCAL_FILES = 8;
 
@@ -54,7 +54,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
-      runGitListCommand(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
+      runGitAndSplitOutputAtNul(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
         returnOnGitError([]),
       ),
     has: (path) => hasGitCommandSucceeded(runGit(['cat-file', '-e', nameOf(path)], folder)),
@@ -67,20 +67,20 @@ interface AppFiles {
    * “files” if the files themselves show that there is an app, “build” if only a build can show this, or null if there
    * is no app.
    */
-  kind: Awaited<ReturnType<typeof determinePublishability>>;
+  kind: Awaited<ReturnType<typeof findEvidenceOfPublishableApp>>;
 }
 
 /** Looks for an app in the folder and in the main branch, because publishing merges the two. */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
-  const kind = await determinePublishability(files);
+  const kind = await findEvidenceOfPublishableApp(files);
   if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
   const mainBranch = await detectDefaultBranch(workspace);
   const currentBranch = await readCheckedOutBranch(workspace);
   if (!mainBranch || mainBranch === currentBranch) return { files, kind };
 
   const mainFiles = filesOfBranch(workspace, mainBranch);
-  const mainKind = await determinePublishability(mainFiles);
+  const mainKind = await findEvidenceOfPublishableApp(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
@@ -139,11 +139,11 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
 async function sortOwnFilesFirst(
   workspace: string,
   changedFiles: readonly string[],
-  isSent: CanReachExternalHost,
+  isSent: IsSentToExternalHost,
 ): Promise<string[]> {
-  const userFiles = await findUserFiles(workspace);
+  const userFiles = await findFilesWithUserChanges(workspace);
   const userNames = await runWithoutBlocking(namesWithFolders(userFiles.keys()));
-  const excluded = await listFilesLeftOutOfCommit(workspace, isSent);
+  const excluded = await listFilesNotToCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
     ...included.filter((path) => userNames.has(path)),
@@ -164,7 +164,7 @@ async function findTakenAlong(
   if (!commonCommit) return null;
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
   const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
-  const subjects = await runGitListCommand([...list, ...alreadyMerged], workspace);
+  const subjects = await runGitAndSplitOutputAtNul([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MAX_NAMES_IN_QUESTION), count: subjects.length };
 }
@@ -199,10 +199,10 @@ type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
  */
 async function findSentCommits(
   workspace: string,
-  isSent: CanReachExternalHost,
+  isSent: IsSentToExternalHost,
 ): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
-  const userCommits = await findUserCommitsNeedingConsent(workspace, isSent);
+  const userCommits = await findUserCommitsNeedingPushConsent(workspace, isSent);
   const refusal = explainRemovedCommits(userCommits);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
   return userCommits;
@@ -233,10 +233,10 @@ function combineCommits(
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
-  canReachExternalHost: CanReachExternalHost,
+  isSentToExternalHost: IsSentToExternalHost,
 ): Promise<PublishPlan> {
   // Runs the check only once, because several functions need its result.
-  const hostCheck = canReachExternalHost(workspace);
+  const hostCheck = isSentToExternalHost(workspace);
   const getCheckResult = () => hostCheck;
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
     checkForPublishableApp(workspace),

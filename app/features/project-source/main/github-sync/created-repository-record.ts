@@ -29,7 +29,7 @@ function parse(text: string): GitHubRepositoryTarget {
 }
 
 /** Returns the repository that GitHub has created for this checkout, if it hasn't been added as the origin yet. */
-export async function readCreatedRepositoryRecord(
+export async function readRepositoryCreatedOnGitHub(
   git: Git,
 ): Promise<GitHubRepositoryTarget | null> {
   const text = await git('config', '--local', '--get', CREATED_REPOSITORY_KEY).catch(
@@ -38,7 +38,7 @@ export async function readCreatedRepositoryRecord(
   return text ? parse(text) : null;
 }
 
-export async function writeCreatedRepositoryRecord(
+export async function recordRepositoryCreatedOnGitHub(
   git: Git,
   { fullName, id }: GitHubRepositoryTarget,
 ) {
@@ -50,7 +50,7 @@ export async function writeCreatedRepositoryRecord(
   );
 }
 
-export const clearCreatedRepositoryRecord = (git: Git) =>
+export const forgetRepositoryCreatedOnGitHub = (git: Git) =>
   git('config', '--local', '--unset', CREATED_REPOSITORY_KEY).catch(() => '');
 
 /**

@@ -20,15 +20,15 @@ import {
 } from '../custody/github/github-commands';
 import { GitHubConnectionError } from '../custody/github-backend-request';
 import {
-  clearCreatedRepositoryRecord,
   clearPendingRepositoryCreation,
+  forgetRepositoryCreatedOnGitHub,
   type GitHubRepositoryTarget,
   getRepositoryId,
   REPOSITORY_NAME,
-  readCreatedRepositoryRecord,
   readPendingRepositoryCreation,
+  readRepositoryCreatedOnGitHub,
   recordPendingRepositoryCreation,
-  writeCreatedRepositoryRecord,
+  recordRepositoryCreatedOnGitHub,
 } from './created-repository-record';
 import {
   createGitHubRepository,
@@ -115,7 +115,7 @@ class RepositorySetup {
 
     const owner = await this.findOwner();
     assertCurrent();
-    const recordedRepository = await readCreatedRepositoryRecord(this.git);
+    const recordedRepository = await readRepositoryCreatedOnGitHub(this.git);
     if (recordedRepository && !this.isOf(owner, recordedRepository)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
@@ -138,7 +138,7 @@ class RepositorySetup {
         error,
       );
     });
-    await clearCreatedRepositoryRecord(this.git);
+    await forgetRepositoryCreatedOnGitHub(this.git);
     return target;
   }
 
@@ -211,7 +211,7 @@ class RepositorySetup {
 
   private async note(created: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
     const { fullName } = created;
-    await writeCreatedRepositoryRecord(this.git, created).catch((error) => {
+    await recordRepositoryCreatedOnGitHub(this.git, created).catch((error) => {
       throw refuse(
         'GITHUB_REMOTE_LINK_FAILED',
         `Created ${webAddress(fullName)}, but could not save the connection. Connect that repository before retrying.`,

@@ -11,7 +11,7 @@ import { TestDesktop } from '../checkouts/desktop-fixture';
 import type { GitHubAccess } from '../checkouts/github-connection';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../custody/github/github-integration';
-import { createGitHubUserHome } from '../publishing/github-home-fixture';
+import { createHomeFolderSignedInToGitHub } from '../publishing/github-home-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { storeBranchBase } from '../workspace/branch-base';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
@@ -34,7 +34,7 @@ beforeAll(async () => {
   cloud = await startTestService();
 });
 beforeEach(async () => {
-  const home = await createGitHubUserHome(github);
+  const home = await createHomeFolderSignedInToGitHub(github);
   vi.spyOn(console, 'error').mockReturnValue();
   github.repositories.clear();
   github.requests.length = 0;

@@ -11,7 +11,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
-import type { OwnFilesAnswer, OwnFilesQuestion } from '../../contract/git-actions';
+import type { UserFilesDecision, UserFilesToConfirm } from '../../contract/git-actions';
 import type { FolderQuestion } from '../../contract/github';
 import type { GitPublishState } from '../../contract/publish-state';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
@@ -26,18 +26,18 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { takeNoticeOfFilesChangedByHooks } from '../publishing/hook-changes';
+import { describeAndForgetFilesChangedByHooks } from '../publishing/hook-changes';
 import { findNestedRepositoryError } from '../publishing/nested-repositories';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
-  approveCommits,
   checkUserCommitsBeforePush,
-  createUserFilesConsentFailure,
-  findUserCommitsNeedingConsent,
-  prepareUserFilesForCommit,
+  createMissingConsentFailure,
+  findUserCommitsNeedingPushConsent,
+  keepOrRemoveUserFiles,
+  rememberPushApproval,
 } from '../workspace/own-work/user-consent';
 import type { GitHubRepositoryTarget } from './created-repository-record';
 import { ensureGithubRepository } from './ensure-github-repository';
@@ -54,7 +54,7 @@ interface GitHubSyncOptions {
   draftMessage: (root: string, branch: string) => Promise<string>;
   /** Whether to merge newer commits from GitHub into the branch before the push. */
   mergeNewer?: boolean;
-  ownFiles?: OwnFilesAnswer;
+  ownFiles?: UserFilesDecision;
   sendsOwnCommits?: boolean;
   /** Tells the cloud service which repository was created for the project. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
@@ -96,8 +96,8 @@ export class UnmergedCommitsError extends GitHubSyncError {
 
 /** The error if the user first has to decide whether to commit their own files and push their own commits. */
 export class MissingConsentError extends GitHubSyncError {
-  constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
-    super('OWN_FILES', createUserFilesConsentFailure(question).error);
+  constructor(readonly question: UserFilesToConfirm & FolderQuestion) {
+    super('OWN_FILES', createMissingConsentFailure(question).error);
   }
 }
 
@@ -146,7 +146,7 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   });
   const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
-  const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
+  const { branch, commits, wasAsked } = await findUserCommitsNeedingPushConsent(root, isSent);
   // The user can only agree to push commits that were named in a question.
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
@@ -175,7 +175,7 @@ async function assertUsersWorkMayBeSent(
   // In a chat's worktree, only some of the changes belong to the user, so only these need the user's consent.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
-    const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
+    const { question, note } = await keepOrRemoveUserFiles(root, options.ownFiles, { isSent });
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
@@ -285,7 +285,7 @@ export async function pushToGitHub(
     gitPath,
     repositoryId,
     hasTrunk,
-    isVerifiedByCaller,
+    isVerifiedByCaller: isRemoteCommitCheckedByCaller,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
     /** Whether the repository on GitHub already has the project's main branch. */
@@ -301,7 +301,7 @@ export async function pushToGitHub(
     env,
     gitPath,
     target,
-    isVerifiedByCaller,
+    isRemoteCommitCheckedByCaller: isRemoteCommitCheckedByCaller,
   }).catch(createRefusedPushErrorHandler(root, localBranch, { remote, env }));
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
@@ -313,7 +313,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
   // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
-  if (createdCommit) approveCommits(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
+  if (createdCommit) rememberPushApproval(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
     assertCurrent,
@@ -361,7 +361,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   const commitNotices = [
     describeFilesNewlyExcludedFromCommits(root),
-    takeNoticeOfFilesChangedByHooks(root),
+    describeAndForgetFilesChangedByHooks(root),
   ];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');

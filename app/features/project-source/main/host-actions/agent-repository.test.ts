@@ -15,7 +15,7 @@ import {
   createHostedTestProject,
   type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
@@ -28,7 +28,7 @@ const RUNTIME = 'runtime-of-laptop';
 
 let service: TestService;
 let owner: TestCaller;
-let runtime: Awaited<ReturnType<typeof connectTestRuntime>>;
+let runtime: Awaited<ReturnType<typeof connectSimulatedAgentRuntime>>;
 let project: HostedProject;
 let conversationId: string;
 let host: ActorRepositoryHost;
@@ -42,7 +42,7 @@ beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
   const digest = createHash('sha256').update(PROOF).digest('hex');
-  runtime = await connectTestRuntime(service.address, owner.token, RUNTIME, [], digest);
+  runtime = await connectSimulatedAgentRuntime(service.address, owner.token, RUNTIME, [], digest);
   project = await createHostedTestProject(owner, 'shop');
   await project.mint();
   const { checkout_binding_id } = await owner.json<{ checkout_binding_id: string }>(

@@ -24,9 +24,9 @@ import {
   type WorktreeActivation,
 } from '../workspace/worktrees/activate-worktree';
 import {
+  type AssignedWorktree,
   assignWorktreeToConversation,
-  type BoundWorktree,
-  type ConversationBinding,
+  type WorktreeAssignmentStore,
 } from '../workspace/worktrees/bind-worktree';
 import { isChatAllowedToChangeFiles } from '../workspace/worktrees/chat-write-access';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
@@ -155,7 +155,7 @@ const plainFolder = (root: string) => ({
 const bindingOf = (
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
-): ConversationBinding => ({
+): WorktreeAssignmentStore => ({
   persist: ({ repoRoot, resolvedProjectPath: path, branch, baseBranch }) =>
     selectCheckout(
       conversation,
@@ -176,7 +176,7 @@ async function restoreWorktree(
   conversation: ConversationRecord,
   { branch, base_branch }: ConversationGitMetadata,
   services: WorktreeOperationServices,
-): Promise<BoundWorktree> {
+): Promise<AssignedWorktree> {
   const creation = await createOrRepairWorktree(
     {
       originalProjectPath: folder,
@@ -238,11 +238,11 @@ async function activateWorktree(
   activation: WorktreeActivation,
   services: WorktreeOperationServices,
   unboundWorktrees: UnboundWorktrees,
-): Promise<BoundWorktree> {
+): Promise<AssignedWorktree> {
   const id = conversation.id ?? '';
-  const binding: ConversationBinding = {
+  const binding: WorktreeAssignmentStore = {
     ...bindingOf(conversation, services),
-    onUnconfirmed: (creation) => unboundWorktrees.add(id, activation, creation),
+    onAssignmentUncertain: (creation) => unboundWorktrees.add(id, activation, creation),
   };
   const unboundWorktree = await unboundWorktrees.take(id, activation);
   return unboundWorktree

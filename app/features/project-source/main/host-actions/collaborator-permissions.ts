@@ -13,10 +13,10 @@ import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import {
-  type CanReachExternalHost,
   explainRemovedCommits,
-  findUserCommitsNeedingConsent,
+  findUserCommitsNeedingPushConsent,
   findUserFilesNeedingConsent,
+  type IsSentToExternalHost,
 } from '../workspace/own-work/user-consent';
 import { listStagedFiles } from '../workspace/own-work/user-files';
 import {
@@ -26,7 +26,7 @@ import {
   isPushingBranch,
 } from './classify-operation';
 import {
-  type AskHost,
+  type AskHostToAllowAction,
   describeOperationForHost,
   type HostQuestion,
   type OperationEffects,
@@ -35,7 +35,10 @@ import { HostOperationError, staleState } from './host-operation';
 import { type IncomingChanges, mergedBy, previewMerge, previewPull } from './incoming-changes';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
-import { findRequestedFolder, type GuestPlaceServices } from './requested-folder';
+import {
+  type CollaboratorFolderServices,
+  findFolderForCollaboratorRequest,
+} from './requested-folder';
 
 /**
  * The time that the host, the user of this computer, has to answer a question. It is slightly shorter than the cloud
@@ -75,7 +78,7 @@ async function listRevealedFiles(
   root: string,
   extent: CommitExtent,
   hides: HidingRule,
-  isSent: CanReachExternalHost,
+  isSent: IsSentToExternalHost,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
   const hostsFiles = await findUserFilesNeedingConsent(root, isSent, staged);
@@ -86,14 +89,14 @@ async function listRevealedFiles(
  * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
  * of these commits from their own branch.
  */
-async function listSentCommits(root: string, isSent: CanReachExternalHost): Promise<string[]> {
-  const userCommits = await findUserCommitsNeedingConsent(root, isSent);
+async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
+  const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);
   const removedCommitsFailure = explainRemovedCommits(userCommits);
   if (removedCommitsFailure) throw refusal(removedCommitsFailure.error);
   return userCommits.commits.map(({ subject }) => subject);
 }
 
-type GuestDoorServices = GuestPlaceServices &
+type GuestDoorServices = CollaboratorFolderServices &
   Pick<PullRequestOperationServices, 'isSent' | 'gitContextService'> & {
     backUp?: (conversationId: string) => Promise<void>;
   };
@@ -104,7 +107,7 @@ export class CollaboratorPermissions {
 
   constructor(
     private readonly services: GuestDoorServices,
-    private readonly askHost: AskHost = async () => false,
+    private readonly askHost: AskHostToAllowAction = async () => false,
   ) {}
 
   /**
@@ -218,7 +221,7 @@ export class CollaboratorPermissions {
 
   private async judge(request: HostActionRequest) {
     const action = getRequiredPermission(request);
-    const requestedFolder = await findRequestedFolder(request, this.services);
+    const requestedFolder = await findFolderForCollaboratorRequest(request, this.services);
     const ruling = getCollaboratorPermission(action, requestedFolder.place);
     if (ruling === 'refuse') throw createRefusal(action, requestedFolder.place);
     return { ruling, ...requestedFolder };

@@ -4,7 +4,7 @@ import { RULES_FILE } from '../../../../../base/common/rules-file';
 import {
   getCheckoutRoot,
   isCollaboratorWorktree,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -37,7 +37,10 @@ export interface HostQuestion {
  * Asks the host, and returns whether the host has allowed the operation. When the signal is aborted, the question is
  * withdrawn.
  */
-export type AskHost = (question: HostQuestion, signal: AbortSignal) => Promise<boolean>;
+export type AskHostToAllowAction = (
+  question: HostQuestion,
+  signal: AbortSignal,
+) => Promise<boolean>;
 
 type Description = Pick<HostQuestion, 'description'> &
   Partial<Pick<HostQuestion, 'target' | 'reason' | 'patch'>>;
@@ -89,7 +92,7 @@ async function canRevealIgnoredFiles(
     mode === 'untracked'
       ? ['ls-files', '--others', '--exclude-standard', '-z']
       : ['diff', '--name-only', '--no-renames', '-z', 'HEAD'];
-  const names = await runGitListCommand(
+  const names = await runGitAndSplitOutputAtNul(
     ['--literal-pathspecs', ...list, '--', path],
     getCheckoutRoot(root),
   );

@@ -1,8 +1,8 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
-import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
+import type { GitOperation, UserFilesDecision } from '../../contract/git-actions';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { persistGitActionPullRequestMetadata } from '../workspace/actions/conversation-metadata';
-import { readAndStoreGitActionView } from '../workspace/actions/git-action-view-storage';
+import { readGitActionViewAndUpdateConversation } from '../workspace/actions/git-action-view-storage';
 import { isConversationLinkedPullRequest } from '../workspace/actions/pull-request-metadata';
 import {
   type GitActionRunServices,
@@ -11,7 +11,10 @@ import {
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { createCheckoutChangeNotifier } from './checkout-change-notifier';
 import { getText, type HostOperation } from './host-operation';
-import { getMergeTarget, type PullRequestOperationServices } from './pull-request-operations';
+import {
+  getRepositoryAllowedForMerge,
+  type PullRequestOperationServices,
+} from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
@@ -65,7 +68,7 @@ export function createGitActionOperations(
         request.conversationId,
       );
       const options = { ...services, forceRefresh: true };
-      const built = await readAndStoreGitActionView(root, conversation, options);
+      const built = await readGitActionViewAndUpdateConversation(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
     },
     'git.action': async ({ root, payload, request, guest }) => {
@@ -87,13 +90,13 @@ export function createGitActionOperations(
           conversationTitle: getText(payload, 'conversationTitle') || null,
           latestUserText: getText(payload, 'latestUserText') || null,
           commitMessage: getText(payload, 'commitMessage') || null,
-          ownFiles: payload.ownFiles as OwnFilesAnswer | undefined,
+          ownFiles: payload.ownFiles as UserFilesDecision | undefined,
           sendsOwnCommits: payload.sendsOwnCommits === true,
           isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: getText(payload, 'prHeadSha') || null,
-          mergeTarget: getMergeTarget(payload),
+          mergeTarget: getRepositoryAllowedForMerge(payload),
           guest,
         },
         services,

@@ -12,7 +12,7 @@ import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
   assertPublicationCommitSnapshot,
-  draftMessageUnlessFilesChange,
+  draftCommitMessageAndAssertFilesUnchanged,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
@@ -29,9 +29,9 @@ import {
 } from '../workspace/diffs/git-diffs';
 import { buildLocalContext } from '../workspace/git-context';
 import {
-  assertNoConsentNeeded,
-  type CanReachExternalHost,
-  removeExcludedFilesFromWorktree,
+  assertCommitNeedsNoUserConsent,
+  type IsSentToExternalHost,
+  removeFilesChatsMustNotCommit,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
@@ -110,7 +110,7 @@ export function createGitOperations(
 ): Record<string, HostOperation> {
   const { getAllowedProjectRoots: roots, resolveIdentity } = services;
   const isSentFor =
-    ({ conversationId }: HostActionRequest): CanReachExternalHost =>
+    ({ conversationId }: HostActionRequest): IsSentToExternalHost =>
     (checkout) =>
       services.isSent(checkout, conversationId);
 
@@ -146,8 +146,13 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       // The user who hosts the project has already allowed a collaborator's commit. Only the files that this user has
       // excluded from all chats still have to be removed.
-      if (guest) await removeExcludedFilesFromWorktree(root, isSent);
-      else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
+      if (guest) await removeFilesChatsMustNotCommit(root, isSent);
+      else
+        await assertCommitNeedsNoUserConsent(root, {
+          staged: changedFiles,
+          isSent,
+          isAlsoPushed: false,
+        });
 
       const commitWith = async (message: string) => {
         await readExpectedState(root, expectedBranch || initialState.branch);
@@ -171,7 +176,7 @@ export function createGitOperations(
       const draftAndCommit = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
-        const draftOnce = () => draftMessageUnlessFilesChange(root, draft);
+        const draftOnce = () => draftCommitMessageAndAssertFilesUnchanged(root, draft);
         return commitWithDraft(root, initialState, draftOnce, commitWith, { guest });
       };
       const result = givenMessage ? await commitWith(givenMessage) : await draftAndCommit();
@@ -208,8 +213,8 @@ export function createGitOperations(
       const state = await readExpectedState(root, getTrimmedText(payload, 'expectedBranch'));
       const target = await authorizedGitTarget(root, payload, state);
       const isSent = isSentFor(request);
-      const extent = { staged: [], isSent, isSending: true, isPush: !target };
-      if (!guest) await assertNoConsentNeeded(root, extent);
+      const extent = { staged: [], isSent, isAlsoPushed: true, isPush: !target };
+      if (!guest) await assertCommitNeedsNoUserConsent(root, extent);
       const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readCheckoutStateForCommit(root) };

@@ -23,7 +23,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { getRequestingCollaborator } from './classify-operation';
 import { createWorktreeOperations, type WorktreeOperationServices } from './coding-worktree';
 import { ChatWithoutFolderError, CollaboratorPermissions } from './collaborator-permissions';
-import type { AskHost } from './describe-operation';
+import type { AskHostToAllowAction } from './describe-operation';
 import { fileOperations } from './file-operations';
 import { createGitActionOperations, type GitActionServices } from './git-action-operations';
 import { createGitOperations } from './git-operations';
@@ -84,7 +84,7 @@ export class HostOperationRouter {
 
   constructor(
     private readonly services: HostOperationServices,
-    askHost?: AskHost,
+    askHost?: AskHostToAllowAction,
   ) {
     this.guests = new CollaboratorPermissions(services, askHost);
     this.operations = new Map(

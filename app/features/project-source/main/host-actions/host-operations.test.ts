@@ -20,7 +20,7 @@ import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { undoUserChanges } from '../workspace/own-work/remove-user-files';
-import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
+import { findUserFilesUnchangedByChat } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
 
@@ -473,7 +473,7 @@ describe('a conversation whose agent is about to change files', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await undoUserChanges(path, await findUnchangedUserFiles(path))).toEqual([]);
+    expect(await undoUserChanges(path, await findUserFilesUnchangedByChat(path))).toEqual([]);
   });
 
   it('gets a new worktree if the project was deleted and restored from a backup', async () => {

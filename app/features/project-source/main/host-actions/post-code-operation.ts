@@ -10,7 +10,7 @@ import {
 } from './host-operation';
 import {
   type PullRequestOperationServices,
-  parseCreatePullRequest,
+  parsePullRequestToCreate,
 } from './pull-request-operations';
 
 const UNAVAILABLE = 'The post-code source provider is unavailable.';
@@ -40,7 +40,7 @@ export function createCodeReviewOperations({
       .fetchConversationForPromptContext(request.conversationId)
       .catch(() => null);
     return {
-      ...parseCreatePullRequest(payload, request, conversation),
+      ...parsePullRequestToCreate(payload, request, conversation),
       action: getText(payload, 'action'),
       number: validPrNumber(payload.number),
       baseBranch: getText(payload, 'baseBranch') || 'main',

@@ -5,10 +5,13 @@ import type { ModelSelection } from '../../../../shared/model-selection';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
+import type {
+  PullRequestToCreate,
+  PullRequestToMerge,
+} from '../workspace/observation/pull-requests';
 import {
-  assertNoConsentNeeded,
-  removeExcludedFilesFromWorktree,
+  assertCommitNeedsNoUserConsent,
+  removeFilesChatsMustNotCommit,
 } from '../workspace/own-work/user-consent';
 import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
 
@@ -38,19 +41,19 @@ function numbersOf({ numbers }: HostPayload): number[] {
 }
 
 /** Returns where the cloud service allows a merge: on Vostrel Git, or in a single repository on GitHub. */
-export const getMergeTarget = (
-  payload: HostPayload,
-): Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'> =>
-  getText(payload, 'sourceStorageProvider') === 'vostrel'
+export const getRepositoryAllowedForMerge = (
+  requestPayload: HostPayload,
+): Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'> =>
+  getText(requestPayload, 'sourceStorageProvider') === 'vostrel'
     ? { managedForgeOnly: true }
-    : { authorizedRepository: getText(payload, 'authorizedRepository') };
+    : { authorizedRepository: getText(requestPayload, 'authorizedRepository') };
 
 /** Returns the properties of the pull request to create, as requested by the cloud service. */
-export function parseCreatePullRequest(
+export function parsePullRequestToCreate(
   payload: HostPayload,
   { conversationId }: HostActionRequest,
   conversation: ConversationRecord | null,
-): CreatePullRequest {
+): PullRequestToCreate {
   const text = (key: string) => getText(payload, key) || null;
   return {
     title: text('title'),
@@ -102,11 +105,12 @@ export function createPullRequestOperations({
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      const properties = parseCreatePullRequest(payload, request, conversation);
+      const properties = parsePullRequestToCreate(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeExcludedFilesFromWorktree(root, isSentThere);
-        else await assertNoConsentNeeded(root, { isSent: isSentThere, isSending: true });
+        if (guest) await removeFilesChatsMustNotCommit(root, isSentThere);
+        else
+          await assertCommitNeedsNoUserConsent(root, { isSent: isSentThere, isAlsoPushed: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });
       gitContextService.invalidate(root);
@@ -117,7 +121,7 @@ export function createPullRequestOperations({
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
-        ...getMergeTarget(payload),
+        ...getRepositoryAllowedForMerge(payload),
         expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });

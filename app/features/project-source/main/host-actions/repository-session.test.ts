@@ -10,7 +10,7 @@ import {
   createHostedTestProject,
   type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
@@ -22,14 +22,14 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 
 let service: TestService;
 let owner: TestCaller;
-let runtime: Awaited<ReturnType<typeof connectTestRuntime>>;
+let runtime: Awaited<ReturnType<typeof connectSimulatedAgentRuntime>>;
 let project: HostedProject;
 
 beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
   const digest = createHash('sha256').update('proof').digest('hex');
-  runtime = await connectTestRuntime(service.address, owner.token, 'runtime', [], digest);
+  runtime = await connectSimulatedAgentRuntime(service.address, owner.token, 'runtime', [], digest);
   project = await createHostedTestProject(owner, 'shop');
   await project.mint();
 });

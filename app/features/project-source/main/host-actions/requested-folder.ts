@@ -17,7 +17,7 @@ import { getText } from './host-operation';
 const OUT_OF_REACH =
   'This chat’s folder can’t be opened on the host’s computer. Ask the host whether the folder still exists.';
 
-export interface GuestPlaceServices {
+export interface CollaboratorFolderServices {
   conversations: Pick<ConversationGitCalls, 'fetchConversationForPromptContext'>;
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   isProjectRootRegistered: (path: string) => boolean;
@@ -32,7 +32,7 @@ export interface RequestedFolder {
 /** Returns the project folder from which a new chat gets its worktree, or null if it isn't trusted. */
 function projectOf(
   { host_runtime }: ConversationRecord,
-  { isProjectRootRegistered }: GuestPlaceServices,
+  { isProjectRootRegistered }: CollaboratorFolderServices,
 ): string | null {
   const folder = host_runtime?.workspace_path;
   return folder && isFolder(folder) && isProjectRootRegistered(folder) ? folder : null;
@@ -42,9 +42,9 @@ function projectOf(
  * Finds the folder to which a collaborator's request refers. If no checkout is stored for the chat, the chat has no
  * folder of its own yet, even if the host's agent has already read files in the project folder.
  */
-export async function findRequestedFolder(
+export async function findFolderForCollaboratorRequest(
   { conversationId, operationName, payload = {} }: HostActionRequest,
-  services: GuestPlaceServices,
+  services: CollaboratorFolderServices,
 ): Promise<RequestedFolder> {
   const nowhere: RequestedFolder = { place: 'none', root: null };
   const conversation =

@@ -4,7 +4,7 @@ import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/reposit
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { recordPendingUpdate } from './pending-updates';
+import { recordPendingUpdateOfProjectFolder } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 interface MergeCommand {
@@ -86,7 +86,7 @@ export async function runCommandAndUpdateProjectFolder(
   // Reads the branch before the command runs, because the command may delete the branch and switch to another one.
   const currentBranch = await readCheckedOutBranch(root);
   const mainBranch = await detectDefaultBranch(root);
-  if (mainBranch) await recordPendingUpdate(root, mainBranch);
+  if (mainBranch) await recordPendingUpdateOfProjectFolder(root, mainBranch);
 
   const result = await runCommand();
   if (result.outcome?.$case !== 'repository') return result;

@@ -9,7 +9,10 @@ import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commi
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
-import { listBranchesWithPendingUpdate, recordPendingUpdate } from './pending-updates';
+import {
+  listBranchesWithPendingUpdate,
+  recordPendingUpdateOfProjectFolder,
+} from './pending-updates';
 
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
@@ -39,7 +42,7 @@ beforeEach(async () => {
   await git('reset', '--quiet', '--hard', first);
   await git('clean', '--quiet', '-fd');
   await writeFile(join(folder, 'own.txt'), 'changed since');
-  await recordPendingUpdate(folder, 'main');
+  await recordPendingUpdateOfProjectFolder(folder, 'main');
 });
 afterAll(() => hosted.close());
 
@@ -111,7 +114,7 @@ it('the user is told about merged changes only if the local main branch lacks th
   await follow();
   expect([told, await listBranchesWithPendingUpdate(folder)]).toEqual([[], []]);
   await git('branch', '--force', 'main', first);
-  await recordPendingUpdate(folder, 'main');
+  await recordPendingUpdateOfProjectFolder(folder, 'main');
   await follow();
   expect(told).toEqual([
     expect.stringContaining('it is on the branch other. To merge the new commits into other, run'),

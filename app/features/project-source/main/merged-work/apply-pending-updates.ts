@@ -3,7 +3,10 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
 import { waitForIndexLock } from '../workspace/worktrees/copy-checkout-state';
 import { findPullRequestRemote, freshlyFetchedTrunkCommit } from './merge-remote';
-import { listBranchesWithPendingUpdate, removePendingUpdate } from './pending-updates';
+import {
+  listBranchesWithPendingUpdate,
+  removePendingUpdateOfProjectFolder,
+} from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 /**
@@ -43,7 +46,7 @@ export async function applyPendingUpdates(
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);
     // If nothing was merged, for example because the git host has refused the merge, no update is needed.
     if (hasMergedCommits === false) {
-      await removePendingUpdate(projectFolder, branch);
+      await removePendingUpdateOfProjectFolder(projectFolder, branch);
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);

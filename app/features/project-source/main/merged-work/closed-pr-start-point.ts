@@ -16,7 +16,7 @@ import {
 } from '../workspace/default-branch';
 import { isMergedIntoBase } from '../workspace/merge-checks';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
+import { findUserFilesUnchangedByChat } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { fetchMergedPullRequestHead, findLastMergedCommit } from './last-merged-commit';
@@ -110,7 +110,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
     { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES },
   );
   if (!status) return true;
-  const unchangedUserFiles = await findUnchangedUserFiles(path);
+  const unchangedUserFiles = await findUserFilesUnchangedByChat(path);
   const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
   const neverCommitted = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {

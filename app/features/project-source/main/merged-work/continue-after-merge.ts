@@ -3,9 +3,9 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   getRepositoryForMerge,
   hasGitCommandSucceeded,
+  isSquashMergeNewerThanMergeBase,
   mergeTrees,
   runGit,
-  wasSquashMergedSinceMergeBase,
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -55,7 +55,7 @@ async function mergeMainBranch(
     lastSquashMergedCommit: pullRequestCommit,
   };
   const repository = await getRepositoryForMerge(root);
-  if (!(await wasSquashMergedSinceMergeBase(repository, commits))) return;
+  if (!(await isSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
 

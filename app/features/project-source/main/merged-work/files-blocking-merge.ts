@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import {
   getParentFolders,
   returnOnGitError,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { decodeGitPath, joinGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { readUncommittedVersions } from '../workspace/worktrees/file-versions';
@@ -15,7 +15,7 @@ const PATHS_AT_ONCE = 1000;
  * a warning, and would refuse the merge because of untracked ones.
  */
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
-  const list = (...args: string[]) => runGitListCommand(args, root, { encoding: 'latin1' });
+  const list = (...args: string[]) => runGitAndSplitOutputAtNul(args, root, { encoding: 'latin1' });
   const flags = ['-r', '--name-only', '--no-renames', '--diff-filter=A', '-z'];
   const addedFiles = new Set(
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),

@@ -10,7 +10,7 @@ import {
 } from '../project-fixture';
 import { fastForward } from './fast-forward';
 import { fastForwardAndRemoveSubmodules } from './former-submodules';
-import { replaceCarriedFiles } from './replace-carried-files';
+import { fastForwardProjectFolder } from './replace-carried-files';
 
 let project: string;
 const git = (...args: string[]) => runGit(args, project);
@@ -92,7 +92,9 @@ it.each(['gone', 'parts/gone'])(
     const notes = join(project, name, 'notes.txt');
     await writeFile(notes, 'mine');
     await expect(follow(commit)).rejects.toThrow(`${name} would be lost.`);
-    await expect(replaceCarriedFiles(project, commit)).rejects.toThrow(`other content at ${name}.`);
+    await expect(fastForwardProjectFolder(project, commit)).rejects.toThrow(
+      `other content at ${name}.`,
+    );
     expect(await readFile(notes, 'utf8')).toBe('mine');
     await rm(notes);
     await follow(commit);

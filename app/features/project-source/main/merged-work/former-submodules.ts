@@ -3,7 +3,7 @@ import { rename, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
-  canDeleteSubmodule,
+  canDeleteSubmoduleWithoutLosingWork,
   findGitFolder,
   hasGitCommandSucceeded,
   listRemovedSubmodules,
@@ -18,7 +18,7 @@ interface MovedSubmodule {
 
 /** Moves a submodule into git's own folder, so that it can be restored. Returns null if it can't be moved safely. */
 async function moveSubmoduleAway(root: string, name: string): Promise<MovedSubmodule | null> {
-  const canDelete = await canDeleteSubmodule(root, name).catch(() => false);
+  const canDelete = await canDeleteSubmoduleWithoutLosingWork(root, name).catch(() => false);
   if (!canDelete) return null;
   const folder = join(root, name);
   const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);

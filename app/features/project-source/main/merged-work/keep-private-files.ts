@@ -2,7 +2,7 @@ import { lstat, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { isIgnoredByGit, runGitListCommand } from '../../../../../base/node/git';
+import { isIgnoredByGit, runGitAndSplitOutputAtNul } from '../../../../../base/node/git';
 
 interface PrivateFile {
   name: string;
@@ -41,7 +41,7 @@ export async function fastForwardKeepingSecretFiles(
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
   const range = ['--no-renames', '--diff-filter=D', '-z', 'HEAD', commit, '--'];
-  const deleted = await runGitListCommand(['diff', '--name-only', ...range], root);
+  const deleted = await runGitAndSplitOutputAtNul(['diff', '--name-only', ...range], root);
   const names = deleted.filter(isSensitiveProjectPath);
   const files = (await Promise.all(names.map((name) => readPrivateFile(root, name)))).flat();
   await moveForward();

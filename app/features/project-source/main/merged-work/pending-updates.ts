@@ -36,15 +36,18 @@ async function writePendingUpdates(
  * Records before a merge that the project folder has to be updated, in case the application ends first. `checkout` can
  * be any checkout of the project. A failure is only logged, because it must not prevent the merge.
  */
-export async function recordPendingUpdate(checkout: string, branch: string): Promise<void> {
+export async function recordPendingUpdateOfProjectFolder(
+  checkout: string,
+  branchWithNewCommits: string,
+): Promise<void> {
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
     const pending = await listBranchesWithPendingUpdate(repoRoot);
-    if (branch && !pending.includes(branch))
-      await writePendingUpdates(repoRoot, [...pending, branch]);
+    if (branchWithNewCommits && !pending.includes(branchWithNewCommits))
+      await writePendingUpdates(repoRoot, [...pending, branchWithNewCommits]);
   } catch (error) {
     console.warn(
-      `Could not record that ${branch} has to be pulled into the project folder of ${checkout}:`,
+      `Could not record that ${branchWithNewCommits} has to be pulled into the project folder of ${checkout}:`,
       error,
     );
   }
@@ -55,15 +58,18 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
  * nothing while git is changing the folder, so that the update is tried again later. A failure is only logged, because
  * it merely leads to another attempt.
  */
-export async function removePendingUpdate(projectFolder: string, branch: string): Promise<void> {
+export async function removePendingUpdateOfProjectFolder(
+  projectFolder: string,
+  branchWithNewCommits: string,
+): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;
   try {
     const pending = await listBranchesWithPendingUpdate(projectFolder);
-    const others = pending.filter((other) => other !== branch);
+    const others = pending.filter((other) => other !== branchWithNewCommits);
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
-      `Could not record that ${branch} no longer has to be pulled into ${projectFolder}:`,
+      `Could not record that ${branchWithNewCommits} no longer has to be pulled into ${projectFolder}:`,
       error,
     );
   }

@@ -7,7 +7,7 @@ import { runProgram } from '../../../../../base/node/run-program';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward } from './fast-forward';
-import { replaceCarriedFiles } from './replace-carried-files';
+import { fastForwardProjectFolder } from './replace-carried-files';
 
 let outside: string;
 let folder: string;
@@ -80,14 +80,14 @@ async function wrapGit(before: string) {
   };
 }
 
-it("replaceCarriedFiles replaces the user's uncommitted changes with the merged versions if a chat has built on them", async () => {
+it("fastForwardProjectFolder replaces the user's uncommitted changes with the merged versions if a chat has built on them", async () => {
   await git('add', 'page');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
-  await replaceCarriedFiles(folder, merged);
+  await fastForwardProjectFolder(folder, merged);
   await finished(merged);
 });
 
-it('replaceCarriedFiles works if the user has replaced a folder with a link, or a file with a folder', async () => {
+it('fastForwardProjectFolder works if the user has replaced a folder with a link, or a file with a folder', async () => {
   for (const place of ['kit', 'parts']) await mkdir(join(folder, place));
   const names = ['kit/one', 'parts/two', 'flat'];
   for (const name of names) await write(name, 'old');
@@ -99,12 +99,12 @@ it('replaceCarriedFiles works if the user has replaced a folder with a link, or 
   await mkdir(join(folder, 'flat'));
   await write('flat/three', 'begun');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
-  await replaceCarriedFiles(folder, merged);
+  await fastForwardProjectFolder(folder, merged);
   await finished(merged);
   expect([await read('kit/two'), await read('flat/three')]).toEqual(['old', 'begun']);
 });
 
-it('replaceCarriedFiles works if the merged commit replaces a file with a folder', async () => {
+it('fastForwardProjectFolder works if the merged commit replaces a file with a folder', async () => {
   await write('kit', 'old');
   await git('add', 'kit');
   await git('commit', '-qm', 'Kit', 'kit');
@@ -112,12 +112,12 @@ it('replaceCarriedFiles works if the merged commit replaces a file with a folder
   await rm(join(chat, 'kit'));
   await mkdir(join(chat, 'kit/parts'), { recursive: true });
   const merged = await merge(chat, { page: 'done', 'new ü': 'done', 'kit/parts/one': 'new' });
-  await replaceCarriedFiles(folder, merged);
+  await fastForwardProjectFolder(folder, merged);
   await finished(merged);
   expect(await read('kit/parts/one')).toBe('new');
 });
 
-it('replaceCarriedFiles can be called again after git was killed, no matter during which command', async () => {
+it('fastForwardProjectFolder can be called again after git was killed, no matter during which command', async () => {
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
@@ -127,7 +127,7 @@ echo $((left - 1)) > '${left}'`);
 
   for (let commands = 8; ; commands += 1) {
     await writeFile(left, `${commands}\n`);
-    const replacing = withWrapped(() => replaceCarriedFiles(folder, merged));
+    const replacing = withWrapped(() => fastForwardProjectFolder(folder, merged));
     const isDone = await succeeds(replacing);
     if (isDone) break;
     expect(['begun', 'done']).toContain(await read('page'));
@@ -136,20 +136,20 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it('replaceCarriedFiles deletes a changed file if the chat has renamed it and committed its changes', async () => {
+it('fastForwardProjectFolder deletes a changed file if the chat has renamed it and committed its changes', async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);
-  await replaceCarriedFiles(folder, await merge(chat, { renamed: 'begun', page: 'done' }));
+  await fastForwardProjectFolder(folder, await merge(chat, { renamed: 'begun', page: 'done' }));
   expect([await read('other'), await read('renamed')]).toEqual([null, 'begun']);
 });
 
-describe('replaceCarriedFiles changes nothing', () => {
+describe('fastForwardProjectFolder changes nothing', () => {
   const stays = async (merged: string, reason: string) => {
     const state = () =>
       Promise.all([git('rev-parse', 'HEAD'), git('status', '--porcelain'), git('diff', 'HEAD')]);
     const before = await state();
-    await expect(replaceCarriedFiles(folder, merged)).rejects.toThrow(reason);
+    await expect(fastForwardProjectFolder(folder, merged)).rejects.toThrow(reason);
     expect(await state()).toEqual(before);
     expect(await listPutAside()).toEqual([]);
   };
@@ -220,7 +220,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     await stays(merged, 'it has other content at kït/two.');
     expect(await read('kït/two')).toBe('in no commit');
     await rm(join(folder, 'kït/two'));
-    await replaceCarriedFiles(folder, merged);
+    await fastForwardProjectFolder(folder, merged);
     expect(await read('kït')).toBe('new');
   });
 
@@ -228,7 +228,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
     const before = await git('status', '--porcelain');
     const withWrapped = await wrapGit(`case "$*" in *"-m -u"*) echo late > '${folder}/page'; esac`);
-    const replacing = withWrapped(() => replaceCarriedFiles(folder, merged));
+    const replacing = withWrapped(() => fastForwardProjectFolder(folder, merged));
     await expect(replacing).rejects.toThrow('page');
     expect(await read('page')).toBe('late\n');
     expect(await git('status', '--porcelain')).toBe(before);

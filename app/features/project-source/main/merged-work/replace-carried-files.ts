@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
-  findSubmoduleAtRisk,
+  findSubmoduleThatWouldLoseWork,
   getParentFolders,
   hasGitEntry,
   splitAtNul,
@@ -25,7 +25,7 @@ import {
   gitIn,
   parseRawDiffOutput,
   RAW_LIST,
-  storeUncommittedVersions,
+  storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
@@ -37,7 +37,7 @@ const STASH_TITLE = 'Your uncommitted changes, overwritten by a merge';
 const SUBMODULE = '160000';
 
 /** The user's files that were replaced by merged versions, and a commit that contains the user's versions. */
-export interface ReplacedFiles {
+export interface ReplacedUserFiles {
   names: string[];
   commit: string;
   /** Whether `names` contains a submodule, which git restores only with `--recurse-submodules`. */
@@ -235,17 +235,17 @@ async function checkOutMergedFiles(
  * Fast-forwards a folder to a merged commit, and returns the uncommitted files that were replaced. Throws an error if
  * changes would be lost.
  */
-export async function replaceCarriedFiles(
-  folder: string,
+export async function fastForwardProjectFolder(
+  projectFolder: string,
   mergedCommit: string,
-): Promise<ReplacedFiles | null> {
+): Promise<ReplacedUserFiles | null> {
   await assertNoGitOperationInProgress(
-    folder,
+    projectFolder,
     'a merge, rebase or similar operation is in progress there.',
   );
-  const git = gitIn(folder);
+  const git = gitIn(projectFolder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
-  const submoduleAtRisk = await findSubmoduleAtRisk(folder, 'HEAD', mergedCommit);
+  const submoduleAtRisk = await findSubmoduleThatWouldLoseWork(projectFolder, 'HEAD', mergedCommit);
   if (submoduleAtRisk) throw new Error(`it has other content at ${submoduleAtRisk}.`);
 
   const head = await git(['rev-parse', '--verify', 'HEAD']);
@@ -255,21 +255,21 @@ export async function replaceCarriedFiles(
   );
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findBlockingFiles(folder, git, added, mergedVersions);
+  const inTheWay = await findBlockingFiles(projectFolder, git, added, mergedVersions);
   if (inTheWay.length > 0) throw new Error(`it has other content at ${listNames(inTheWay)}.`);
 
   const uncommitted = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const changedOnBothSides = uncommitted.filter((name) => mergedVersions.has(name));
   const names = [...new Set([...changedOnBothSides, ...added])];
-  const { versions, tree: files } = await storeUncommittedVersions(folder, names);
+  const { versions, tree: files } = await storeUncommittedFilesAsGitObjects(projectFolder, names);
   const staged = await git(['write-tree']);
   const states = { head, files, merged: mergedCommit };
-  const replaced = await findReplacedVersions(folder, git, states, versions, mergedVersions);
+  const replaced = await findReplacedVersions(projectFolder, git, states, versions, mergedVersions);
   const stash =
     replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE) : null;
   try {
-    await updateIndexFromFolder(git, folder, names);
-    await checkOutMergedFiles(folder, git, files, mergedCommit);
+    await updateIndexFromFolder(git, projectFolder, names);
+    await checkOutMergedFiles(projectFolder, git, files, mergedCommit);
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
     await stash?.discard().catch(() => {});

@@ -6,13 +6,13 @@ import { installGitWrapperForThisProcess } from '../../../../../base/node/git/gi
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startCommitThatWaitsForMessage,
+  startCommitWithOpenMessageEditor,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
-import { recordPendingUpdate } from './pending-updates';
+import { recordPendingUpdateOfProjectFolder } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 let hosted: HostedChat;
@@ -114,8 +114,8 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
 });
 
 it('the project folder is updated later if a commit is in progress there', async () => {
-  await recordPendingUpdate(chat, 'main');
-  const kill = await startCommitThatWaitsForMessage(folder);
+  await recordPendingUpdateOfProjectFolder(chat, 'main');
+  const kill = await startCommitWithOpenMessageEditor(folder);
   const told = describeProjectFolderUpdate('Merged PR #7.', await update());
   await kill();
   await backdateIndexLock(folder);
@@ -131,7 +131,7 @@ it('the project folder is updated later if the disk is full', async () => {
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', first);
-  await recordPendingUpdate(chat, 'main');
+  await recordPendingUpdateOfProjectFolder(chat, 'main');
   // This limit for the size of files makes git fail in the same way as a full disk.
   const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
@@ -154,7 +154,7 @@ it('the project folder gets the merged changes later if git has no permission to
   const newer = await project.commit('closed/b.txt', 'new');
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
-  await recordPendingUpdate(chat, 'main');
+  await recordPendingUpdateOfProjectFolder(chat, 'main');
   // Runs git without root privileges, because root ignores the read-only mode of folders.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
@@ -270,7 +270,7 @@ it.each([
 );
 
 it('the project folder is updated later if git is killed while it compares commits', async () => {
-  await recordPendingUpdate(folder, 'main');
+  await recordPendingUpdateOfProjectFolder(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');
   const [tool, isHeld] = [join(project.folder, 'held'), join(project.folder, 'is-held')];

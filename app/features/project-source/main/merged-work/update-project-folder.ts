@@ -3,10 +3,10 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { formatCommandLine } from '../../../../../base/common/quote-for-shell';
 import {
   describeGitLockHolder,
-  findUnfinishedOperation,
   flushNewFolderToDisk,
   GitUnanswered,
   getIndexLockPath,
+  getNameOfUnfinishedGitOperation,
   hasGitCommandSucceeded,
   runGit,
   withProjectGitLock,
@@ -20,8 +20,8 @@ import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward, fetchAndFastForward } from './fast-forward';
 import { describeFilesBlockingMerge } from './files-blocking-merge';
 import { findPullRequestRemote, type MergeRemote } from './merge-remote';
-import { removePendingUpdate } from './pending-updates';
-import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
+import { removePendingUpdateOfProjectFolder } from './pending-updates';
+import { fastForwardProjectFolder, type ReplacedUserFiles } from './replace-carried-files';
 import {
   isTemporaryWriteError,
   restorePartlyWrittenFiles,
@@ -32,7 +32,7 @@ import { updateSubmodules } from './update-submodules';
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
   /** `replaced` names the user's files that were replaced by their merged versions. */
-  | { isUpdated: true; replaced: ReplacedFiles | null }
+  | { isUpdated: true; replaced: ReplacedUserFiles | null }
   /**
    * The reason and the next step are texts for the user. `lacksSubmodule` means that everything except a submodule was
    * updated.
@@ -49,14 +49,14 @@ const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isTemporaryWriteError(getErrorMessage(error));
 
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
-async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
+async function moveForward(folder: string, commit: string): Promise<ReplacedUserFiles | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has unpushed commits.');
   try {
     await fastForward(folder, commit);
     return null;
   } catch (error) {
-    if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
+    if (!mayWorkLater(error)) return fastForwardProjectFolder(folder, commit);
     await restorePartlyWrittenFiles(folder, commit, getErrorMessage(error));
     throw error;
   }
@@ -73,8 +73,8 @@ async function fetchWithoutUpdating(
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
   await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-  await removePendingUpdate(repoRoot, mergedBranch);
-  const operation = currentBranch ? null : findUnfinishedOperation(repoRoot);
+  await removePendingUpdateOfProjectFolder(repoRoot, mergedBranch);
+  const operation = currentBranch ? null : getNameOfUnfinishedGitOperation(repoRoot);
   const checkedOut = currentBranch ? `the branch ${currentBranch}` : 'a detached HEAD';
   const reason = operation ? `a ${operation} is in progress there.` : `it is on ${checkedOut}.`;
 
@@ -168,7 +168,7 @@ export async function updateProjectFolder(
         return fetchWithoutUpdating(repoRoot, remote, mergedBranch, currentBranch);
       }
 
-      let replaced: ReplacedFiles | null = null;
+      let replaced: ReplacedUserFiles | null = null;
       await fetchAndFastForward(repoRoot, remote, mergedBranch, async (root, commit) => {
         try {
           replaced = await moveForward(root, commit);
@@ -179,11 +179,11 @@ export async function updateProjectFolder(
           nextStep = requestToMoveFiles
             ? `${requestToMoveFiles} Commit any other changes in the project folder, then run ${mergeCommand}.`
             : `Commit your changes in the project folder, then run ${mergeCommand}.`;
-          await removePendingUpdate(root, mergedBranch);
+          await removePendingUpdateOfProjectFolder(root, mergedBranch);
           throw error;
         }
         await flushNewFolderToDisk(root);
-        await removePendingUpdate(root, mergedBranch);
+        await removePendingUpdateOfProjectFolder(root, mergedBranch);
       });
 
       const [outdatedSubmodule] = previousCommit

@@ -3,7 +3,7 @@ import {
   assertNoUncommittedWorkWouldBeLost,
   hasGitEntry,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward } from './fast-forward';
@@ -17,7 +17,10 @@ const CHANGED_SUBMODULE = /^:\d+ 160000 (?<before>\w+) (?<commit>\w+) /;
  */
 async function listChangedSubmodules(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
-  const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
+  const fields = await runGitAndSplitOutputAtNul(
+    ['diff-tree', '-r', ...range, from, 'HEAD', '--'],
+    root,
+  );
   return fields.flatMap((field, index) => {
     const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
     return commit ? [{ name: fields[index + 1] ?? '', before, commit }] : [];

@@ -8,7 +8,7 @@ import { ShellCommands } from '../../../../../local/agent-runtime/tools/shell-co
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
-import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
+import type { GitOperation, UserFilesDecision } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import {
   publishCurrentWorkspace,
@@ -20,7 +20,7 @@ import { createGitHubPullRequestService } from '../pull-requests/github/github-p
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { stageProjectFile } from '../workspace/diffs/file-actions';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import { startGitHubAndCloudService } from './github-and-cloud-fixture';
+import { startGitHubAndCloudTestServers } from './github-and-cloud-fixture';
 
 const it = test.runIf(isGhInstalled);
 
@@ -28,11 +28,11 @@ let github: GitHub;
 let owner: TestCaller;
 let home: string;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
-let desk: Awaited<ReturnType<typeof startGitHubAndCloudService>>;
+let desk: Awaited<ReturnType<typeof startGitHubAndCloudTestServers>>;
 let count = 0;
 
 beforeAll(async () => {
-  desk = await startGitHubAndCloudService(commands);
+  desk = await startGitHubAndCloudTestServers(commands);
   ({ github, owner, home } = desk);
 });
 afterAll(() => desk.close());
@@ -106,7 +106,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
   },
   'Create pull request': action('create-pr'),
   'Sync GitHub': ({ name, folder }) => {
-    const press = (ownFiles?: OwnFilesAnswer) =>
+    const press = (ownFiles?: UserFilesDecision) =>
       syncGithubRepository(folder, {
         commands,
         knownRepository: `ada/${name}`,

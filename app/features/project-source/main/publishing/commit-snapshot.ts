@@ -132,12 +132,12 @@ export async function readPublicationCommitInspection<Inspection extends object>
  * Drafts a commit message. Fails if the files were changed in the meantime, because the message may not describe them
  * correctly.
  */
-export async function draftMessageUnlessFilesChange(
+export async function draftCommitMessageAndAssertFilesUnchanged(
   root: string,
-  draft: () => Promise<string>,
+  draftMessage: () => Promise<string>,
 ): Promise<string> {
   const snapshotBefore = await readPublicationCommitSnapshot(root);
-  const message = await draft();
+  const message = await draftMessage();
   const snapshotAfter = await readPublicationCommitSnapshot(root);
   if (snapshotAfter !== snapshotBefore) {
     throw new Error(

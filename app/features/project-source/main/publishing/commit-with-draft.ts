@@ -1,4 +1,4 @@
-import { commitWithoutNewEnvFiles, runGitListCommand } from '../../../../../base/node/git';
+import { commitWithoutNewEnvFiles, runGitAndSplitOutputAtNul } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
@@ -13,7 +13,7 @@ const keptDrafts = new Map<string, KeptDraft>();
 
 /** Lists the names of all files that a commit would contain. */
 async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[]> {
-  const list = (...args: string[]) => runGitListCommand([...args, '-z'], checkout);
+  const list = (...args: string[]) => runGitAndSplitOutputAtNul([...args, '-z'], checkout);
   if (stagedOnly) return list('diff', '--cached', '--no-renames', '--name-only');
   const status = ['--no-optional-locks', 'status', '--porcelain', '--no-renames'];
   const records = await list(...status, '--untracked-files=all');

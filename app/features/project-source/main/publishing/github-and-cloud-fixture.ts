@@ -7,19 +7,19 @@ import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
-import { createGitHubUserHome } from './github-home-fixture';
+import { createHomeFolderSignedInToGitHub } from './github-home-fixture';
 
 /** Starts a simulated GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
-export async function startGitHubAndCloudService(
-  commands: DeploymentPublisherOptions['commands'] &
+export async function startGitHubAndCloudTestServers(
+  githubCommands: DeploymentPublisherOptions['commands'] &
     Pick<GitHubCommands, 'githubGitCommandEnvironment'>,
 ) {
   const github = await GitHub.start();
   const service = await startTestService();
   const owner = await service.signIn('host');
-  const home = await createGitHubUserHome(github);
+  const home = await createHomeFolderSignedInToGitHub(github);
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
-  const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
+  const uninstall = setNetworkEnvironmentProvider(githubCommands.githubGitCommandEnvironment);
   for (const method of ['error', 'info', 'warn'] as const)
     vi.spyOn(console, method).mockReturnValue();
   const close = async () => {
@@ -38,7 +38,7 @@ export async function startGitHubAndCloudService(
     getSourceStorageProvider: async () => 'github',
     openExternal: async () => {},
     registerRepository: async () => {},
-    commands,
+    commands: githubCommands,
     pullRequests: { findMerged: async () => null },
     getManagedGitConnection: async () => {
       throw new Error('This project is on GitHub.');

@@ -7,14 +7,14 @@ import type { GitHub } from '../../../../../tests/github/github';
 /**
  * Creates the home folder of a user who is signed in to GitHub, and makes all programs that this process starts use it.
  */
-export async function createGitHubUserHome(github: GitHub): Promise<string> {
+export async function createHomeFolderSignedInToGitHub(githubTestServer: GitHub): Promise<string> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
-  for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
+  for (const [name, value] of Object.entries(githubTestServer.settings)) vi.stubEnv(name, value);
   for (const name of ['GH_TOKEN', 'GITHUB_TOKEN', 'GH_CONFIG_DIR', 'GIT_SSL_CAINFO']) {
     vi.stubEnv(name, undefined);
   }
   vi.stubEnv('HOME', home);
   vi.stubEnv('XDG_CONFIG_HOME', join(home, '.config'));
-  await github.signIn(home);
+  await githubTestServer.signIn(home);
   return home;
 }

@@ -1,7 +1,7 @@
 import { link, mkdtemp, readFile, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
+import { couldCommittedFileContainSecrets } from '../../../../../base/common/sensitive-project-path';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
@@ -265,7 +265,7 @@ async function containsSecrets(git: Git, commit: string, remote: string): Promis
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     preserveOutput: true,
   });
-  return paths.split('\0').some((path) => isSensitiveEvenIfCommitted(path.trim()));
+  return paths.split('\0').some((path) => couldCommittedFileContainSecrets(path.trim()));
 }
 
 /** Pushes the main branch to the host, and sets its upstream after the host has confirmed the commit. */

@@ -14,7 +14,7 @@ import {
   resolveCommonGitFolder,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
@@ -50,7 +50,7 @@ async function listNewGitlinks(root: string, gitOptions: GitRunOptions): Promise
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   // Git lists the modes of each path before the path itself. The mode 160000 stands for a link to another repository's
   // commit.
-  const fields = await runGitListCommand(list, root, gitOptions);
+  const fields = await runGitAndSplitOutputAtNul(list, root, gitOptions);
   return fields.filter((_field, index) => {
     const isPath = index % 2 === 1;
     return isPath && / 160000 /.test(fields[index - 1] ?? '');
@@ -149,7 +149,7 @@ export async function findNestedRepositoryError(
   const gitlinks = await listNewGitlinks(root, gitOptions);
   const untracked = stagedOnly
     ? []
-    : await runGitListCommand(
+    : await runGitAndSplitOutputAtNul(
         ['ls-files', '--others', '--exclude-standard', '-z'],
         root,
         gitOptions,

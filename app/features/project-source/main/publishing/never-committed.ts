@@ -1,7 +1,7 @@
 import {
   type GitRunOptions,
   isPrivateEnvFile,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listSubmodulesWithOnlyUserChanges } from './submodule-changes';
@@ -24,7 +24,11 @@ export async function listUncommittableChanges(
   const [submodules, ignoredSecretFiles] = await Promise.all([
     listSubmodulesWithOnlyUserChanges(root, gitStatus, gitOptions),
     secretFiles.length > 0
-      ? runGitListCommand(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, gitOptions)
+      ? runGitAndSplitOutputAtNul(
+          ['--literal-pathspecs', ...listIgnored, ...secretFiles],
+          root,
+          gitOptions,
+        )
       : [],
   ]);
   return [...submodules, ...ignoredSecretFiles];

@@ -11,7 +11,7 @@ import { isFolder } from '../../../../../base/node/is-folder';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
+import type { GitOperation, UserFilesDecision } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { DeploymentToolAdapter } from '../deployments/deployment-tool';
 import {
@@ -27,19 +27,19 @@ import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { createPullRequestService } from '../pull-requests/pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
-import { startGitHubAndCloudService } from './github-and-cloud-fixture';
+import { startGitHubAndCloudTestServers } from './github-and-cloud-fixture';
 
 const it = test.runIf(isGhInstalled);
 
 let github: GitHub;
 let owner: TestCaller;
 let home: string;
-let desk: Awaited<ReturnType<typeof startGitHubAndCloudService>>;
+let desk: Awaited<ReturnType<typeof startGitHubAndCloudTestServers>>;
 let count = 0;
 const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
 
 beforeAll(async () => {
-  desk = await startGitHubAndCloudService(commands);
+  desk = await startGitHubAndCloudTestServers(commands);
   ({ github, owner, home } = desk);
   await mkdir(join(home, '.config/git'), { recursive: true });
   await writeFile(join(home, '.config/git/ignore'), 'ignored.md\n');
@@ -50,7 +50,7 @@ afterAll(() => desk.close());
 /** Whether the user has agreed to push their own commits and files. */
 interface Consent {
   sendsOwnCommits?: boolean;
-  ownFiles?: OwnFilesAnswer;
+  ownFiles?: UserFilesDecision;
 }
 
 interface Outcome {

@@ -57,7 +57,7 @@ const MAX_DIFFSTAT_LENGTH = 2000;
  * Commits of the branch whose changes are already in the base under other IDs. A description of the branch leaves them
  * out.
  */
-export interface AlreadyMergedWork {
+export interface AlreadyMergedCommits {
   last: string;
   /** The revisions to compare for the changes that aren't merged yet. By default, the merge base and the branch. */
   range?: readonly string[];
@@ -70,7 +70,7 @@ export interface AlreadyMergedWork {
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,
-  known?: AlreadyMergedWork | null,
+  known?: AlreadyMergedCommits | null,
 ): Promise<PublicationBranchChanges> {
   const range = known?.range ?? [`${baseRef}...HEAD`];
   const onlyNewer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];

@@ -137,7 +137,7 @@ export async function hasCommitsToPush(
 }
 
 /** Returns whether HEAD has commits that neither the local branch `branch` nor the one on `origin` contains. */
-export async function hasCommitsMissingFrom(checkout: string, branch: string): Promise<boolean> {
+export async function isCheckoutAheadOfBranch(checkout: string, branch: string): Promise<boolean> {
   const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
   return Boolean(await runGit(list, checkout));

@@ -40,7 +40,7 @@ interface GitPushOptions extends GitRunOptions {
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
   /** Whether to skip the check that the remote has the commit, because the caller does this itself. */
-  isVerifiedByCaller?: boolean;
+  isRemoteCommitCheckedByCaller?: boolean;
   /**
    * Returns the credentials for the target's address. If this function is missing, git uses the user's own credentials.
    */
@@ -68,7 +68,7 @@ export type Git = (args: readonly string[], options?: GitRunOptions) => Promise<
 const pushWith = (git: Git, args: readonly string[], { env, timeoutMs }: GitPushOptions) =>
   git(['push', ...args], { timeoutMs: timeoutMs ?? GIT_HOOK_TIMEOUT_MS, ...(env && { env }) });
 
-interface RenamedRemote {
+interface RemoteAlias {
   remote: string;
   name: string;
 }
@@ -77,7 +77,7 @@ interface RenamedRemote {
  * Adds copies of a remote's remote-tracking refs under the remote's temporary name. Hooks use them to find out which
  * commits the remote already has. Without them, Git LFS would check the whole history.
  */
-function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
+function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
   const prefix = `refs/remotes/${remote}/`;
   const copies = refs
     .split('\n')
@@ -90,12 +90,12 @@ function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
  * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. A remote's
  * branches can also be copied under another name.
  */
-export async function copyCheckoutForPush(
+export async function copyGitSettingsAndRefs(
   git: Git,
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
-  renamed?: RenamedRemote,
-): Promise<{ configListing: string; frozen: FrozenGitTransport }> {
+  remoteAlias?: RemoteAlias,
+): Promise<{ configListing: string; frozenCopy: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
   const [listing, paths, ownRefs] = await Promise.all([
@@ -104,21 +104,24 @@ export async function copyCheckoutForPush(
     git(['for-each-ref', '--format=%(refname) %(objectname)'], listOptions),
   ]);
   const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
-  const refs = renamed ? copyRemoteRefs(ownRefs, renamed) : ownRefs;
+  const refs = remoteAlias ? copyRemoteRefs(ownRefs, remoteAlias) : ownRefs;
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
-  return { configListing: listing, frozen: await frozenGitTransport(listing, env, source) };
+  return { configListing: listing, frozenCopy: await frozenGitTransport(listing, env, source) };
 }
 
 /** Returns whether git really fetches from this address. Its settings may replace the address with another one. */
-export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
-  (await git(['ls-remote', '--get-url', url], { env })) === url;
+export const isFetchUrlUnchangedByGitSettings = async (
+  git: Git,
+  env: NodeJS.ProcessEnv,
+  url: string,
+) => (await git(['ls-remote', '--get-url', url], { env })) === url;
 
 /**
  * Returns whether git really fetches from and pushes to this address. Its settings may replace the address with another
  * one.
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
-  if (!(await isFetchUrlUnchanged(git, env, url))) return false;
+  if (!(await isFetchUrlUnchangedByGitSettings(git, env, url))) return false;
   const pushRules = parseGitSettings(listing).filter(({ key }) =>
     /^url\..*\.pushinsteadof$/is.test(key),
   );
@@ -147,10 +150,10 @@ async function verifyArrival(
   env: NodeJS.ProcessEnv,
   temporaryRemote: string,
   { branch, remote, sha }: GitPushTarget,
-  { strictRemoteUrl, isVerifiedByCaller }: GitPushOptions,
+  { strictRemoteUrl, isRemoteCommitCheckedByCaller }: GitPushOptions,
 ): Promise<void> {
   const trackingRef = `refs/remotes/${remote}/${branch}`;
-  if (isVerifiedByCaller) {
+  if (isRemoteCommitCheckedByCaller) {
     await git(['update-ref', trackingRef, sha]);
     return;
   }
@@ -186,8 +189,11 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await copyCheckoutForPush(git, env, target, { remote, name: temporaryRemote });
-      frozen = copy.frozen;
+      const copy = await copyGitSettingsAndRefs(git, env, target, {
+        remote,
+        name: temporaryRemote,
+      });
+      frozen = copy.frozenCopy;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
         const isKept = await isAddressKept(git, env, copy.configListing, address);

@@ -7,7 +7,7 @@ import {
   resolveCommonGitFolder,
   resolvedGitPath,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listUncommittedFileVersions } from './commit-snapshot';
@@ -98,7 +98,7 @@ async function findSubmoduleWithChatChanges(
   const options = ['--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
   const readStatus = ['--no-optional-locks', 'status', ...options];
   const submodules = await listSubmodules(root, gitOptions);
-  for (const record of await runGitListCommand(readStatus, root, gitOptions)) {
+  for (const record of await runGitAndSplitOutputAtNul(readStatus, root, gitOptions)) {
     // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
     const newSubmodule = submodules.find((path) => record === `? ${path}/`);
     const path = newSubmodule ?? CHANGED_SUBMODULE.exec(record)?.groups?.path;

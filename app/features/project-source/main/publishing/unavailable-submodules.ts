@@ -9,7 +9,7 @@ import {
   isChatWorktree,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { formatCommitSubjects } from './commit-subjects';
 import { listSubmodules } from './nested-repositories';
@@ -35,7 +35,7 @@ async function listOwnCommits(root: string, path: string, commit: string): Promi
   const usersCommit = await runGit(['rev-parse', 'HEAD'], usersSubmodule);
   const commonCommit = await runGit(['merge-base', commit, usersCommit], join(root, path));
   const list = ['log', '-z', '--format=%s', commonCommit, '--not', '--remotes'];
-  const subjects = await runGitListCommand(list, join(root, path));
+  const subjects = await runGitAndSplitOutputAtNul(list, join(root, path));
   const quotedSubjects = formatCommitSubjects(subjects.map((subject) => ({ subject })));
   return quotedSubjects && `, including your ${quotedSubjects}`;
 }

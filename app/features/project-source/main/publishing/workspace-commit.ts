@@ -10,7 +10,7 @@ import {
   readCurrentBranch,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
@@ -70,7 +70,7 @@ export class WorkspaceCommit {
     (await readCurrentBranch(this.checkout))?.commit ?? git('rev-parse', '--revs-only', 'HEAD');
 
   private listPaths = (...args: string[]) =>
-    runGitListCommand([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
+    runGitAndSplitOutputAtNul([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
 
   private listStaged = () => this.listPaths('diff', '--cached', '--no-renames', '--name-only');
 

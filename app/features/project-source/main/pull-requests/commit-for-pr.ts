@@ -1,7 +1,7 @@
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
-import { draftMessageUnlessFilesChange } from '../publishing/commit-snapshot';
+import { draftCommitMessageAndAssertFilesUnchanged } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
@@ -10,7 +10,7 @@ import {
   type GenerateCommitDraft,
   PLAIN_MESSAGE,
 } from '../workspace/actions/draft-commit';
-import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
 
 /** The services that draft commit messages and pull request texts, and find the author of commits. */
@@ -31,7 +31,7 @@ export async function readCheckoutStateForPr(root: string): Promise<GitPublishSt
 export async function commitForPr(
   root: string,
   state: GitPublishState,
-  request: CreatePullRequest,
+  request: PullRequestToCreate,
   { resolveIdentity, ...drafts }: PullRequestDraftServices,
 ): Promise<void> {
   const { guest } = request;
@@ -49,7 +49,7 @@ export async function commitForPr(
   };
   const draftServices = { ...drafts, generateCommitDraft };
   const draft = () =>
-    draftMessageUnlessFilesChange(root, () =>
+    draftCommitMessageAndAssertFilesUnchanged(root, () =>
       draftGitCommitMessageForProject(root, draftRequest, draftServices, { guest }),
     );
 

@@ -8,8 +8,11 @@ import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
-import { findAlreadyMergedWork } from '../workspace/actions/merged-chat-start';
-import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
+import { findChatStartCommitsAlreadyInBase } from '../workspace/actions/merged-chat-start';
+import type {
+  CreatedPullRequest,
+  PullRequestToCreate,
+} from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import type { ManagedHostClient } from './managed-host-client';
 import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
@@ -27,7 +30,7 @@ const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
 /** Creates a pull request for the checkout's branch, or updates the open one. */
 export async function createVostrelGitPr(
   host: ManagedHostClient,
-  request: CreatePullRequest,
+  request: PullRequestToCreate,
   draftServices: PullRequestDraftServices,
 ): Promise<CreatedPullRequest> {
   const { checkout } = host;
@@ -82,7 +85,7 @@ export async function createVostrelGitPr(
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
     const mergedWork = mergedHead
       ? { last: mergedHead }
-      : await findAlreadyMergedWork(root, baseRef);
+      : await findChatStartCommitsAlreadyInBase(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 

@@ -13,7 +13,7 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
-  findReviewComment,
+  findCommentWithReviewMarker,
   formatReviewComment,
   type ReviewComment,
   type ReviewStep,
@@ -65,7 +65,7 @@ class GitHubCheckpoint {
       return { number, url: String(pr.html_url), sha: remoteHead };
     }
     if (action === 'read_findings') {
-      const comment = findReviewComment(await this.readComments(number));
+      const comment = findCommentWithReviewMarker(await this.readComments(number));
       return { number, sha: headOf(pr), findings: comment?.body ?? '' };
     }
     return this.record(number, pr, remoteHead, state.localHeadSha ?? '');
@@ -123,7 +123,7 @@ class GitHubCheckpoint {
       }
       this.assertTarget(await this.read(number), remoteHead, localHead);
 
-      const existingComment = findReviewComment(await this.readComments(number));
+      const existingComment = findCommentWithReviewMarker(await this.readComments(number));
       const result = { number, sha: remoteHead, recorded: true } as const;
       if (findings.length === 0 && !existingComment) {
         return { ...result, updated: false, skipped: true };

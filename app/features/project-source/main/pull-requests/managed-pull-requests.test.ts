@@ -15,7 +15,10 @@ import type { PullRequestInfo } from '../../contract/pull-requests';
 import { connectCheckoutToVostrelGit } from '../custody/managed-checkout-fixture';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { GitContextService } from '../workspace/observation/git-context-service';
-import type { CreatePullRequest, PullRequestService } from '../workspace/observation/pull-requests';
+import type {
+  PullRequestService,
+  PullRequestToCreate,
+} from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import { createVostrelGitPullRequestService } from './managed-pull-requests';
 
@@ -162,7 +165,7 @@ const pr = (
 };
 
 describe('creating a pull request on Vostrel Git', () => {
-  const open = (change: Partial<CreatePullRequest> = {}) =>
+  const open = (change: Partial<PullRequestToCreate> = {}) =>
     createVostrelGitPullRequestService(optionsOf(service)).create(project.work, {
       commitMessage: null,
       branch,
@@ -481,7 +484,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await git('diff', '--name-only', 'origin/master', 'HEAD')).toBe('more.txt');
   });
 
-  it.each<[string, Partial<CreatePullRequest>, string]>([
+  it.each<[string, Partial<PullRequestToCreate>, string]>([
     ['the trunk itself', { baseBranch: 'BRANCH' }, 'Create a feature branch'],
     ['an option', { baseBranch: '--all' }, 'A valid PR branch is required.'],
     ['another branch', { branch: 'other' }, 'The checked-out branch changed.'],

@@ -7,7 +7,7 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
-  findReviewComment,
+  findCommentWithReviewMarker,
   formatReviewComment,
   type ReviewComment,
   type ReviewStep,
@@ -89,7 +89,7 @@ export async function runVostrelGitReviewStep(
   }
 
   const comments = await readComments(host, number);
-  const existingComment = findReviewComment(comments);
+  const existingComment = findCommentWithReviewMarker(comments);
   if (action === 'read_findings') {
     return { number, sha: head, findings: existingComment?.body ?? '' };
   }

@@ -1,7 +1,7 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { recordPendingUpdate } from '../merged-work/pending-updates';
-import { type MergePullRequest, NEW_COMMITS } from '../workspace/observation/pull-requests';
+import { recordPendingUpdateOfProjectFolder } from '../merged-work/pending-updates';
+import { NEW_COMMITS, type PullRequestToMerge } from '../workspace/observation/pull-requests';
 import type { ManagedHostClient } from './managed-host-client';
 import {
   convertVostrelGitPr,
@@ -24,7 +24,7 @@ const ANSWER_LOST =
  */
 export async function mergeVostrelGitPr(
   host: ManagedHostClient,
-  { number, method, expectedHead }: MergePullRequest,
+  { number, method, expectedHead }: PullRequestToMerge,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
   const initialPr = await host.read(number);
@@ -37,7 +37,7 @@ export async function mergeVostrelGitPr(
   if (expectedHead && pr.headSha !== expectedHead) throw new Error(NEW_COMMITS);
   const message = `Merged PR #${number}.`;
   const { headSha = '', headBranch = '', baseBranch = '' } = pr;
-  await recordPendingUpdate(host.checkout.root, baseBranch);
+  await recordPendingUpdateOfProjectFolder(host.checkout.root, baseBranch);
   try {
     await host.ask({ action: 'merge', number, method, expected_head: headSha });
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };

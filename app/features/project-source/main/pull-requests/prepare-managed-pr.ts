@@ -6,8 +6,8 @@ import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
 import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
-import { findReplaceableCommit } from '../publishing/replaced-commit';
-import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+import { getRemoteCommitIfForcePushIsSafe } from '../publishing/replaced-commit';
+import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 import {
   commitForPr,
   type PullRequestDraftServices,
@@ -29,7 +29,7 @@ async function assertBranches(root: string, branch: string, base: string): Promi
 /** Commits and pushes all changes for a pull request, and returns the commit that the remote then has. */
 export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
-  request: CreatePullRequest,
+  request: PullRequestToCreate,
   writing: PullRequestDraftServices,
   mergeBaseIfNeeded: () => Promise<void>,
 ): Promise<string> {
@@ -58,7 +58,7 @@ export async function prepareManagedPr(
     branch,
     sha,
     localBranch: branch,
-    replaces: await findReplaceableCommit(root, branch, remoteHead),
+    replaces: await getRemoteCommitIfForcePushIsSafe(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
     target,

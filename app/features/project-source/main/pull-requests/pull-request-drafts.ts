@@ -2,7 +2,7 @@ import type { ModelSelection } from '../../../../shared/model-selection';
 import type { PublicationBranchChanges } from '../publishing/publication-drafts';
 import { NOTHING_TO_PROPOSE } from '../publishing/publish-pr';
 import { draftPublicationPr, type PullRequestText } from '../publishing/pull-request-text';
-import type { CreatePullRequest } from '../workspace/observation/pull-requests';
+import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 
 interface PullRequestDraftRequest extends PublicationBranchChanges {
   branch: string;
@@ -19,7 +19,7 @@ export type GeneratePullRequestDraft = (
   request: PullRequestDraftRequest,
 ) => Promise<PullRequestText>;
 
-export const createNoChangesError = ({ branch, baseBranch }: CreatePullRequest) =>
+export const createNoChangesError = ({ branch, baseBranch }: PullRequestToCreate) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
 /**
@@ -27,7 +27,7 @@ export const createNoChangesError = ({ branch, baseBranch }: CreatePullRequest) 
  * an open pull request keeps its text: this happens, for example, after a conflict was resolved in favor of the base.
  */
 export async function draftPrText(
-  request: CreatePullRequest,
+  request: PullRequestToCreate,
   readChanges: () => Promise<PublicationBranchChanges>,
   readOpen: () => Promise<PullRequestText | null>,
   generate: GeneratePullRequestDraft,

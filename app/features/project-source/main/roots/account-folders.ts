@@ -73,7 +73,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
  * Returns a channel registry whose handlers wait until the account's folders are known. Without this wait, requests
  * right after the application's start would be refused.
  */
-export function delayChannelsUntilFoldersAreKnown(
+export function delayRequestsUntilProjectFoldersAreLoaded(
   channels: ChannelRegistry,
   { areKnown }: Pick<AccountFolderLoader, 'areKnown'>,
 ): ChannelRegistry {

@@ -45,8 +45,8 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
 /** Returns whether the first commit still has to be made. The caller needs the folder's git lock only in this case. */
-export const isFirstCommitMissing = (folder: string): Promise<boolean> =>
-  exists(filesOf(folder).pending);
+export const isFirstCommitPending = (projectFolder: string): Promise<boolean> =>
+  exists(filesOf(projectFolder).pending);
 
 /** Completes a repository if the process ended while it was being created. */
 export async function completeStarterRepository(folder: string): Promise<void> {

@@ -14,12 +14,12 @@ export const storeBranchBase = (folder: string, branch: string, base: string): P
   run('git', ['config', '--local', keyOf(branch), base], folder);
 
 /** Parses the output of `git config` for the settings that match `BASE_SETTINGS`. */
-export function parseBranchBases(listing: string) {
-  const settings = parseGitSettings(listing);
+export function parseBaseBranchSettings(gitConfigOutput: string) {
+  const settings = parseGitSettings(gitConfigOutput);
   return {
     /** The base branch for all branches of the repository. */
     ofRepository: findSettingValue(settings, 'vostrel.basebranch'),
     of: (branch: string) => findSettingValue(settings, keyOf(branch)),
-    hasNotes: settings.some(({ key }) => key.startsWith('branch.')),
+    hasBranchSettings: settings.some(({ key }) => key.startsWith('branch.')),
   };
 }

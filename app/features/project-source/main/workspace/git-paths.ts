@@ -112,8 +112,8 @@ export async function isGitRelevantPath(
 }
 
 /** Returns whether changes in this subfolder of `.git` can be ignored. */
-export const isIrrelevantInGitFolder: IsExcludedFolder = (path) =>
-  !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
+export const isUnwatchedGitSubfolder: IsExcludedFolder = (pathInGitFolder) =>
+  !WATCHED_GIT_FOLDERS.includes(pathInGitFolder.split(sep)[0] ?? '');
 
 /** Lists the ignored folders inside the given ones. */
 async function listIgnoredFolders(
@@ -149,7 +149,7 @@ export async function createCheckoutWatchFilter(
   return (path) => {
     const [firstName, ...otherNames] = path.split(sep);
     if (firstName === '.git') {
-      return otherNames.length > 0 && isIrrelevantInGitFolder(otherNames.join(sep));
+      return otherNames.length > 0 && isUnwatchedGitSubfolder(otherNames.join(sep));
     }
     const name = otherNames.at(-1) ?? firstName;
     return name === 'node_modules' || name === '.git' || ignoredFolders.has(path);

@@ -4,7 +4,7 @@ import {
   mergeTrees,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 
 /** Returns whether `base` already contains all changes of `head`, for example after a squash merge. */
@@ -22,7 +22,7 @@ const MAX_COMMITS = 100;
 export async function wasEverMergedIntoBase(folder: string, { base, head }: MergedCommits) {
   if (await isMergedIntoBase(folder, { base, head })) return true;
   const listChanged = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
-  const files = await runGitListCommand(listChanged, folder).catch(returnOnGitError([]));
+  const files = await runGitAndSplitOutputAtNul(listChanged, folder).catch(returnOnGitError([]));
   if (files.length === 0) return false;
 
   const paths = files.slice(0, MAX_FILES).map((name) => `:(top,literal)${name}`);

@@ -14,7 +14,7 @@ import { normaliseWatchPath } from '../../contract/project-watch';
 import { type IsExcludedFolder, watchFolderTree } from '../files/folder-tree-watch';
 import { Subscriptions } from '../files/subscriptions';
 import { toGitPath } from './diffs/relative-git-path';
-import { createCheckoutWatchFilter, isGitRelevantPath, isIrrelevantInGitFolder } from './git-paths';
+import { createCheckoutWatchFilter, isGitRelevantPath, isUnwatchedGitSubfolder } from './git-paths';
 import { validateRegisteredProject } from './validate-project';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
@@ -75,7 +75,7 @@ async function watchSeparateGitFolder(
     }).catch(() => null);
     if (tree) cleanUps.add(tree.close);
   };
-  await watchTree(gitFolder, '.git', isIrrelevantInGitFolder);
+  await watchTree(gitFolder, '.git', isUnwatchedGitSubfolder);
   // All worktrees share these refs. Watches their parent folder, because `refs/remotes` may not exist before the first
   // fetch or push.
   const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');

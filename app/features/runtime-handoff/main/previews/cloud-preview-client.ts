@@ -1,5 +1,5 @@
 import { createFence } from '../../../../../base/common/fence';
-import { isRecord, recordOrEmpty } from '../../../../../base/common/is-record';
+import { getRecordOrEmptyObject, isRecord } from '../../../../../base/common/is-record';
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
@@ -250,7 +250,7 @@ class ConversationPreview {
     });
     if (!response.ok) throw new Error(`Cloud preview access returned HTTP ${response.status}.`);
     const body: unknown = await response.json().catch(() => null);
-    const { previewUrl, grantId, expiresAt } = recordOrEmpty(body);
+    const { previewUrl, grantId, expiresAt } = getRecordOrEmptyObject(body);
     const isGrant =
       typeof previewUrl === 'string' &&
       typeof grantId === 'string' &&

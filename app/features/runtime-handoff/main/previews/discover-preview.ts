@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { recordOrEmpty } from '../../../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
   type PackageManager,
@@ -50,11 +50,11 @@ function createPreviewConfig(
   manifest: PackageManifest,
   manager: PackageManager,
 ): PortablePreviewConfig | null {
-  const { dev } = recordOrEmpty(manifest.scripts);
+  const { dev } = getRecordOrEmptyObject(manifest.scripts);
   if (typeof dev !== 'string' || !PLAIN_SCRIPT.test(dev)) return null;
   const dependencies = {
-    ...recordOrEmpty(manifest.dependencies),
-    ...recordOrEmpty(manifest.devDependencies),
+    ...getRecordOrEmptyObject(manifest.dependencies),
+    ...getRecordOrEmptyObject(manifest.devDependencies),
   };
   const framework = FRAMEWORKS.find(
     ({ dependency, script }) => Object.hasOwn(dependencies, dependency) && script.test(dev.trim()),

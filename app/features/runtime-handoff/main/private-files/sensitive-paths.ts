@@ -1,5 +1,5 @@
 import {
-  isSensitiveEvenIfCommitted,
+  couldCommittedFileContainSecrets,
   isSensitiveProjectPath,
 } from '../../../../../base/common/sensitive-project-path';
 import { splitAtNul } from '../../../../../base/node/git';
@@ -12,10 +12,10 @@ async function findSensitive(
   paths: readonly string[],
 ): Promise<string[]> {
   const sensitive = paths.filter(isSensitiveProjectPath);
-  const areAllSecret = sensitive.every(isSensitiveEvenIfCommitted);
+  const areAllSecret = sensitive.every(couldCommittedFileContainSecrets);
   if (areAllSecret || !(await readHeadCommit(workspace))) return sensitive;
   const committed = new Set(await workspace.list('ls-tree', '-r', '-z', '--name-only', 'HEAD'));
-  return sensitive.filter((path) => isSensitiveEvenIfCommitted(path) || !committed.has(path));
+  return sensitive.filter((path) => couldCommittedFileContainSecrets(path) || !committed.has(path));
 }
 
 /** Removes files with secrets from the next commit. They stay on the disk. */

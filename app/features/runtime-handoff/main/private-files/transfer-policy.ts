@@ -1,4 +1,4 @@
-import { recordOrEmpty } from '../../../../../base/common/is-record';
+import { getRecordOrEmptyObject } from '../../../../../base/common/is-record';
 import { throwHandoffError } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
@@ -20,7 +20,7 @@ const isList = (value: unknown): value is string[] =>
 
 function parse(text: string): ProjectTransferPolicy {
   const value: unknown = JSON.parse(text);
-  const { version, include = [], exclude = [], ...others } = recordOrEmpty(value);
+  const { version, include = [], exclude = [], ...others } = getRecordOrEmptyObject(value);
   const isKnown = version === 1 && Object.keys(others).length === 0;
   if (!isKnown || !isList(include) || !isList(exclude)) throw new Error('Not a policy.');
   validateProjectSecretPaths(include);

@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
+import { couldCommittedFileContainSecrets } from '../../../../../base/common/sensitive-project-path';
 import { hasGitEntry } from '../../../../../base/node/git';
 import { removeFileIfPresent } from '../../../../../base/node/private-file';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
@@ -22,7 +22,7 @@ async function assertIncoming(workspace: HandoffWorkspace, commit: string): Prom
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
   if (
     entries.some((entry) => entry.startsWith(SUBMODULE)) ||
-    paths.some(isSensitiveEvenIfCommitted)
+    paths.some(couldCommittedFileContainSecrets)
   ) {
     throwHandoffError(
       'The GitHub commit contains a project secret path or unsupported submodule. No checkout was performed.',

@@ -15,7 +15,7 @@ export async function exclusive<Result>(
     {
       timeoutMs: 0,
       busy: 'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
-      stuckMessage:
+      releaseFailedMessage:
         'This repository could not be unlocked after a chat was moved. Restart Vostrel.',
     },
   );

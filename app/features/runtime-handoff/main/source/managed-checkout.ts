@@ -14,7 +14,7 @@ import {
 } from './interrupted-checkout';
 import { assertSafePath, validateIncomingTree } from './managed-tree';
 import { validateRevision } from './revision';
-import { changedFrom, getCheckoutRequirements } from './source-rules';
+import { changedFrom, getHandoffChecksForGitHost } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 async function switchTo(
@@ -88,7 +88,7 @@ async function updateToRevision(
     prior = before;
   }
   if (prior) {
-    await getCheckoutRequirements(workspace).assertClean(workspace);
+    await getHandoffChecksForGitHost(workspace).assertClean(workspace);
     if (prior === sha) return;
   }
   await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');

@@ -2,7 +2,7 @@ import { rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { type ManagedRepositoryLocation, prepareManagedRepository } from './managed-repository';
+import { connectHandoffFolderToVostrelGit, type VostrelGitSetup } from './managed-repository';
 import { createTemporaryHome, write } from './source-fixture';
 import { createVostrelGitSourceHost } from './source-host';
 import { type HandoffWorkspace, openHandoffWorkspace } from './workspace';
@@ -18,11 +18,11 @@ let home: string;
 let close: () => Promise<void>;
 let folder: string;
 let workspace: HandoffWorkspace;
-let place: ManagedRepositoryLocation;
+let place: VostrelGitSetup;
 let folders = 0;
 
 const git = (...args: string[]) => runGit(args, folder);
-const prepare = () => prepareManagedRepository(workspace, place);
+const prepare = () => connectHandoffFolderToVostrelGit(workspace, place);
 const commit = async (text: string, at = folder) => {
   await write(at, { 'a.txt': text });
   await runGit(['add', '-A'], at);
@@ -41,11 +41,11 @@ beforeEach(() => {
   folder = join(home, `project-${folders++}`);
   workspace = openHandoffWorkspace(folder, host);
   const connection = { remoteUrl: host.url, credentialHelper: '' };
-  place = { connection, legacyStore: `${folder}.forge.git` };
+  place = { connection, legacyRepositoryPath: `${folder}.forge.git` };
 });
 afterAll(() => close());
 
-it('prepareManagedRepository connects an empty folder or a new project to Vostrel Git', async () => {
+it('connectHandoffFolderToVostrelGit connects an empty folder or a new project to Vostrel Git', async () => {
   await prepare();
   expect(await git('config', 'vostrel.managed')).toBe('true');
   expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('main');
@@ -60,7 +60,7 @@ it('prepareManagedRepository connects an empty folder or a new project to Vostre
   expect(await git('remote', 'get-url', 'origin')).toBe(host.url);
 });
 
-it("prepareManagedRepository doesn't change the user's own repositories and remotes", async () => {
+it("connectHandoffFolderToVostrelGit doesn't change the user's own repositories and remotes", async () => {
   await init();
   await commit('Mine');
   await expect(prepare()).rejects.toThrow('user-owned Git checkout was left unchanged');
@@ -77,23 +77,23 @@ it("prepareManagedRepository doesn't change the user's own repositories and remo
   const link = join(home, 'link');
   await symlink(folder, link);
   const linked = openHandoffWorkspace(link, host);
-  await expect(prepareManagedRepository(linked, place)).rejects.toThrow('symbolic links');
+  await expect(connectHandoffFolderToVostrelGit(linked, place)).rejects.toThrow('symbolic links');
 });
 
-it("prepareManagedRepository imports an earlier Vostrel version's history, but keeps newer commits", async () => {
+it("connectHandoffFolderToVostrelGit imports an earlier Vostrel version's history, but keeps newer commits", async () => {
   const store = join(home, `store-${folders}`);
   await init(store);
   const old = await commit('Old', store);
-  await rename(join(store, '.git'), place.legacyStore);
+  await rename(join(store, '.git'), place.legacyRepositoryPath);
   await prepare();
   expect(await git('rev-parse', 'main')).toBe(old);
   await commit('New');
   await git('config', '--unset', 'vostrel.migrationComplete');
-  const { legacyStore } = place;
+  const { legacyRepositoryPath: legacyStore } = place;
 
   folder = join(home, `project-${folders++}`);
   workspace = openHandoffWorkspace(folder, host);
-  place = { ...place, legacyStore };
+  place = { ...place, legacyRepositoryPath: legacyStore };
   await init();
   await git('config', 'vostrel.managed', 'true');
   const own = await commit('Own');

@@ -9,10 +9,10 @@ import { throwHandoffError } from './handoff-error';
 import { importLegacyHistory } from './legacy-store';
 import { type HandoffWorkspace, readHeadCommit } from './workspace';
 
-export interface ManagedRepositoryLocation {
+export interface VostrelGitSetup {
   connection: ManagedGitConnection;
   /** The repository in which earlier versions stored the chat's code, outside the project. */
-  legacyStore: string;
+  legacyRepositoryPath: string;
 }
 
 /** Creates a repository outside the folder, then moves it in, so that the folder never contains an incomplete one. */
@@ -69,9 +69,9 @@ async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void>
 }
 
 /** Connects a folder to Vostrel Git. Throws if it already has a repository of the user. */
-export async function prepareManagedRepository(
+export async function connectHandoffFolderToVostrelGit(
   workspace: HandoffWorkspace,
-  { connection, legacyStore }: ManagedRepositoryLocation,
+  { connection, legacyRepositoryPath }: VostrelGitSetup,
 ): Promise<void> {
   const { root, ask, read, gitPath } = workspace;
   await mkdir(root, { recursive: true });
@@ -92,7 +92,7 @@ export async function prepareManagedRepository(
   }
   await assertDestination(workspace);
   await connectToVostrelGit(root, connection, gitPath);
-  if (!entry?.isFile()) await importLegacyHistory(workspace, legacyStore);
+  if (!entry?.isFile()) await importLegacyHistory(workspace, legacyRepositoryPath);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
   if (isBare || !(await isRepositoryRoot(workspace))) {
     throwHandoffError('Managed workspace is not an ordinary Git checkout.');

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive-project-path';
+import { couldCommittedFileContainSecrets } from '../../../../../base/common/sensitive-project-path';
 import { assertSupportedAttributes } from './checkout-checks';
 import { throwHandoffError } from './handoff-error';
 import type { HandoffWorkspace } from './workspace';
@@ -49,7 +49,7 @@ export async function validateIncomingTree(
   commit: string,
 ): Promise<Set<string>> {
   const paths = await validateTree(workspace, commit);
-  if ([...paths].some(isSensitiveEvenIfCommitted)) {
+  if ([...paths].some(couldCommittedFileContainSecrets)) {
     throwHandoffError(
       'The chat’s files were not copied to this computer, because they include secrets.',
     );

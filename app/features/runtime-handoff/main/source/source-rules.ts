@@ -1,5 +1,5 @@
 import {
-  isSensitiveEvenIfCommitted,
+  couldCommittedFileContainSecrets,
   isSensitiveProjectPath,
 } from '../../../../../base/common/sensitive-project-path';
 import { splitAtNul } from '../../../../../base/node/git';
@@ -19,7 +19,7 @@ export async function changedFrom({ list }: HandoffWorkspace, commit: string): P
   const known = await list('diff', '--name-only', '-z', commit, '--');
   const fresh = await list('ls-files', '--others', '--exclude-standard', '-z');
   return [
-    ...known.filter((path) => !isSensitiveEvenIfCommitted(path)),
+    ...known.filter((path) => !couldCommittedFileContainSecrets(path)),
     ...fresh.filter((path) => !isSensitiveProjectPath(path)),
   ];
 }
@@ -27,14 +27,14 @@ export async function changedFrom({ list }: HandoffWorkspace, commit: string): P
 async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   const staged = await workspace.list('diff', '--cached', '--name-only', '-z', 'HEAD', '--');
   const changed = await changedFrom(workspace, 'HEAD');
-  if (changed.length > 0 || staged.some((path) => !isSensitiveEvenIfCommitted(path))) {
+  if (changed.length > 0 || staged.some((path) => !couldCommittedFileContainSecrets(path))) {
     throwHandoffError(
       'Local files changed since the cloud handoff. Reconcile them before returning; no files were overwritten.',
     );
   }
 }
 
-interface CheckoutRequirements {
+interface HandoffChecks {
   /** Throws if the checkout contains work that a handoff can't save. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
@@ -43,7 +43,7 @@ interface CheckoutRequirements {
 }
 
 /** The requirements of each host for a checkout. */
-const RULES: Record<SourceHost['transport'], CheckoutRequirements> = {
+const RULES: Record<SourceHost['transport'], HandoffChecks> = {
   github: {
     assertMovable: assertRepository,
     assertClean,
@@ -57,5 +57,5 @@ const RULES: Record<SourceHost['transport'], CheckoutRequirements> = {
   },
 };
 
-export const getCheckoutRequirements = ({ host }: HandoffWorkspace): CheckoutRequirements =>
+export const getHandoffChecksForGitHost = ({ host }: HandoffWorkspace): HandoffChecks =>
   RULES[host.transport];

@@ -2,9 +2,9 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { PreviewConfig } from '../../../../features/browser-workspace/contract/previews';
 import {
-  hasChatReturnedToComputer,
   isCloudAuthority,
   isHandoffInFlight,
+  isMoveFromCloudToComputerComplete,
   type RuntimeHandoffStatus,
 } from '../../../../shared/runtime-handoff';
 import { type HandoffState, isConnected, type PreviewState } from '../../../handoff/handoff-state';
@@ -121,7 +121,7 @@ export class PreviewSync {
     try {
       if (isConnected(record)) await this.connect(show, isForced);
       else if (isHandoffInFlight(record)) this.owesLocalRestore ||= record.direction === 'to_local';
-      else if (hasChatReturnedToComputer(record)) await this.restoreAfterReturn();
+      else if (isMoveFromCloudToComputerComplete(record)) await this.restoreAfterReturn();
       else await this.disconnect();
     } catch (error) {
       const cloudError =

@@ -110,55 +110,53 @@ export const isModelEnabled = (
  * credentials are enough.
  */
 export function isCatalogModelUsable(
-  entry: CatalogModel,
+  model: CatalogModel,
   availability: ProviderAvailability,
-  allowsUnselectable = false,
+  onlyChecksCredentials = false,
 ): boolean {
-  if (entry.available === false) return false;
-  const isSelectable = entry.user_selectable !== false && isModelEnabled(entry, availability);
-  if (!isSelectable && !allowsUnselectable) return false;
+  if (model.available === false) return false;
+  const isSelectable = model.user_selectable !== false && isModelEnabled(model, availability);
+  if (!isSelectable && !onlyChecksCredentials) return false;
   // The rehearsal model, which only simulates an AI, is built in and needs no credentials.
-  if (entry.is_ai === false) return true;
+  if (model.is_ai === false) return true;
 
   const runsOnSubscription =
-    entry.provider === 'openai' &&
-    entry.codex_subscription_supported === true &&
+    model.provider === 'openai' &&
+    model.codex_subscription_supported === true &&
     availability.codex_subscription_connected === true;
-  const credentialProvider = entry.personal_credential_provider ?? entry.provider;
+  const credentialProvider = model.personal_credential_provider ?? model.provider;
   return runsOnSubscription || isProviderAvailable(credentialProvider, availability);
 }
 
 /** Removes the rehearsal model, which only simulates an AI, so that it never becomes the default for new chats. */
-export const excludeRehearsalModel = (
-  availability: ProviderAvailability,
-): ProviderAvailability => ({
+export const excludeNonAiModels = (availability: ProviderAvailability): ProviderAvailability => ({
   ...availability,
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
 /** Returns whether the selected model is the rehearsal model, which only simulates an AI. */
-export const isRehearsalModel = (
+export const isNonAiModel = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean => findCatalogModel(selection, availability)?.is_ai === false;
 
 /** Returns whether the rehearsal model, which only simulates an AI, is selected because no real model can be used. */
-export const isFallbackToRehearsalModel = (
+export const isNonAiModelUsedAsFallback = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean =>
-  isRehearsalModel(selection, availability) &&
-  !excludeRehearsalModel(availability).model_catalog.some((entry) =>
+  isNonAiModel(selection, availability) &&
+  !excludeNonAiModels(availability).model_catalog.some((entry) =>
     isCatalogModelUsable(entry, availability),
   );
 
 export function isModelUsable(
   selection: ModelSelection,
   availability: ProviderAvailability,
-  allowsUnselectable = false,
+  onlyChecksCredentials = false,
 ): boolean {
   const entry = findCatalogModel(selection, availability);
-  return entry !== undefined && isCatalogModelUsable(entry, availability, allowsUnselectable);
+  return entry !== undefined && isCatalogModelUsable(entry, availability, onlyChecksCredentials);
 }
 
 export const firstUsableCatalogModel = (

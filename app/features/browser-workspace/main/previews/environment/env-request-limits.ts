@@ -4,7 +4,7 @@ export const ENV_NAME_RE = /^[A-Za-z_][A-Za-z0-9_]*$/;
 export const MAX_VARIABLES = 64;
 const MAX_CHARACTERS = 4096;
 
-export const isNonEmptyTextWithinLimit = (value: unknown): value is string =>
+export const isNonEmptyTextUpTo4096Characters = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= MAX_CHARACTERS;
 
 const truncate = (value: unknown): string =>

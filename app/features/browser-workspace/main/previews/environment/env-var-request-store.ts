@@ -19,7 +19,7 @@ import type {
   PendingEnvResumption,
 } from '../../../contract/env-requests';
 import { EnvFileError, resolveSecureEnvPath } from './env-file';
-import { isNonEmptyTextWithinLimit, MAX_VARIABLES, uniqueSpecs } from './env-request-limits';
+import { isNonEmptyTextUpTo4096Characters, MAX_VARIABLES, uniqueSpecs } from './env-request-limits';
 import { mergeIntoEnvFile } from './merge-env-file';
 import { type EnvFile, readEnvFileValues } from './project-env-file';
 import { findSecretValueError, type SecretSources } from './secret-sources';
@@ -83,7 +83,7 @@ export class EnvVarRequestStore {
     for (const saved of requests.filter(isRecord)) {
       const { version, conversationId, workspaceId, envFilePath, vars } = saved;
       const hasValidTexts = [conversationId, workspaceId, envFilePath].every(
-        isNonEmptyTextWithinLimit,
+        isNonEmptyTextUpTo4096Characters,
       );
       if (version !== 1 || !hasValidTexts || !Array.isArray(vars) || vars.length > MAX_VARIABLES)
         continue;
@@ -96,7 +96,8 @@ export class EnvVarRequestStore {
       const resumption = saved as unknown as PendingEnvResumption;
       const { version, conversationId, requestId, written, skipped } = resumption;
       const hasValidTexts =
-        isNonEmptyTextWithinLimit(conversationId) && isNonEmptyTextWithinLimit(requestId);
+        isNonEmptyTextUpTo4096Characters(conversationId) &&
+        isNonEmptyTextUpTo4096Characters(requestId);
       if (version !== 1 || !hasValidTexts || !Array.isArray(written) || !Array.isArray(skipped))
         continue;
       this.resumptions.set(requestId, resumption);
@@ -128,7 +129,7 @@ export class EnvVarRequestStore {
     const { conversationId, envFilePath } = params;
     const vars = uniqueSpecs(params.vars);
     const isTooLarge = [conversationId, workspaceId, envFilePath].some(
-      (text) => text !== '' && !isNonEmptyTextWithinLimit(text),
+      (text) => text !== '' && !isNonEmptyTextUpTo4096Characters(text),
     );
     if (params.vars.length > MAX_VARIABLES || isTooLarge) {
       return createRefusal(

@@ -14,7 +14,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vit
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { isCollaboratorWorktree, markCollaboratorWorktree } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { setAccessGuardScript } from '../../../../../../base/node/visitor-guard';
+import { setScriptThatRestrictsServersToCurrentUser } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
 import { createFakeShell } from '../../../../../shell/fake';
 import type { DisplayedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
@@ -371,8 +371,8 @@ describe('a preview with environment values', () => {
   it('reads NODE_OPTIONS from its environment file, as in a terminal', async () => {
     const guard = join(folder, 'guard.cjs');
     writeFileSync(guard, '');
-    setAccessGuardScript(guard);
-    onTestFinished(() => setAccessGuardScript(''));
+    setScriptThatRestrictsServersToCurrentUser(guard);
+    onTestFinished(() => setScriptThatRestrictsServersToCurrentUser(''));
     writeFileSync(join(worktree, '.env'), 'NODE_OPTIONS=--title=own\n');
     const id = await workspaceId();
     const args = ['--env-file=.env', '-e', 'console.log(process.title); process.exit(1)'];

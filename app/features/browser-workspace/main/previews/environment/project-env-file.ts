@@ -2,7 +2,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { parseDotenv } from '../../../../../../base/common/dotenv';
 import {
   belongsToCheckout,
-  readCheckoutFolders,
+  readCheckoutAndGitFolderPaths,
   runGitCommand,
 } from '../../../../../../base/node/git';
 import { readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
@@ -23,7 +23,7 @@ export async function findProjectEnvFile(
   isChatWorktree: (folder: string) => boolean,
 ): Promise<EnvFile | null> {
   try {
-    const folders = await readCheckoutFolders(async (args) => {
+    const folders = await readCheckoutAndGitFolderPaths(async (args) => {
       const { code, stdout, stderr } = await runGitCommand(args, dirname(path));
       if (code !== 0) throw new Error(stderr);
       return stdout;

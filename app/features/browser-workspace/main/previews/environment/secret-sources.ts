@@ -6,7 +6,7 @@ import { readPackageManifest } from '../../../../../../base/node/project/package
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { MAX_SECRET_BYTES } from '../../../../../../base/node/redaction';
 import { isEnvFileName, readEnvFileSnapshotSecure, resolveSecureEnvPath } from './env-file';
-import { ENV_NAME_RE, isNonEmptyTextWithinLimit } from './env-request-limits';
+import { ENV_NAME_RE, isNonEmptyTextUpTo4096Characters } from './env-request-limits';
 import { readEnvFileValues } from './project-env-file';
 
 /**
@@ -167,8 +167,10 @@ export class SecretSources {
 function validateSource(source: Record<string, unknown>): PreviewSecretSource {
   const { version, workspaceId, envFilePath, secretNames, otherNames = [] } = source;
   const isPath =
-    isNonEmptyTextWithinLimit(envFilePath) && isAbsolute(envFilePath) && isEnvFileName(envFilePath);
-  if (version !== 1 || !isNonEmptyTextWithinLimit(workspaceId) || !isPath) {
+    isNonEmptyTextUpTo4096Characters(envFilePath) &&
+    isAbsolute(envFilePath) &&
+    isEnvFileName(envFilePath);
+  if (version !== 1 || !isNonEmptyTextUpTo4096Characters(workspaceId) || !isPath) {
     throw createMetadataError('metadata is invalid; preview start was blocked.');
   }
   if (!areNames(secretNames) || !areNames(otherNames)) {

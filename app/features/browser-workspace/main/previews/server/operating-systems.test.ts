@@ -5,7 +5,7 @@ import type { RunResult, runProgram } from '../../../../../../base/node/run-prog
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
 import {
   createMacProcessManager,
-  isPeerOwnedByUser,
+  isConnectedProgramOwnedByCurrentUser,
 } from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
 import { createWindowsProcessManager } from '../../../../../../base/node/system/windows-system';
@@ -103,7 +103,7 @@ describe('macOS', () => {
     expect(await system.previewProcess(900)).toBeNull();
   });
 
-  it('isPeerOwnedByUser returns true only if the user has a connection with the same addresses and ports', async () => {
+  it('isConnectedProgramOwnedByCurrentUser returns true only if the user has a connection with the same addresses and ports', async () => {
     const run = recorded([
       [
         /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,
@@ -112,7 +112,10 @@ describe('macOS', () => {
     ]);
     const isOwn = (address: string, localPort: number) => {
       const [remoteAddress, localAddress] = [address, address];
-      return isPeerOwnedByUser({ remoteAddress, remotePort: 50000, localAddress, localPort }, run);
+      return isConnectedProgramOwnedByCurrentUser(
+        { remoteAddress, remotePort: 50000, localAddress, localPort },
+        run,
+      );
     };
     expect(await isOwn('127.0.0.1', 21000)).toBe(true);
     expect(await isOwn('::1', 443)).toBe(true);

@@ -1,5 +1,5 @@
-import { recordOrEmpty } from '../../../../../../base/common/is-record';
-import { appendScriptsCalledByCommand } from '../../../../../../base/node/project/called-scripts';
+import { getRecordOrEmptyObject } from '../../../../../../base/common/is-record';
+import { joinCommandWithCalledPackageScripts } from '../../../../../../base/node/project/called-scripts';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { getPort } from '../../../../../shared/loopback-url';
@@ -11,11 +11,15 @@ const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
  * Sets the environment variable PORT only for commands that contain "$PORT", because an API server would also use this
  * variable.
  */
-export async function addPortVariableIfUsed(config: PreviewConfig): Promise<PreviewConfig> {
+export async function addPortVariableIfCommandUsesIt(
+  config: PreviewConfig,
+): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(appendScriptsCalledByCommand(line, recordOrEmpty(scripts))))
+  if (
+    !PORT_VARIABLE.test(joinCommandWithCalledPackageScripts(line, getRecordOrEmptyObject(scripts)))
+  )
     return config;
   return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }

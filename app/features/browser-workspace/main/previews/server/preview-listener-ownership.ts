@@ -70,17 +70,17 @@ function withHost(url: URL, address: string): URL {
  * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
  * of the host name.
  */
-export async function findExclusiveServerUrl(
+export async function findUrlThatReachesOnlyExpectedServer(
   url: URL,
-  listeners: readonly PreviewListener[],
-  areOwnedByServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
+  listenersOnPort: readonly PreviewListener[],
+  areOwnedByExpectedServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
   let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
-    const addressListeners = listenersAtAddress(listeners, address);
+    const addressListeners = listenersAtAddress(listenersOnPort, address);
     if (addressListeners.length === 0) continue;
-    if (await areOwnedByServer(addressListeners)) ownAddress ??= address;
+    if (await areOwnedByExpectedServer(addressListeners)) ownAddress ??= address;
     else isShared = true;
   }
   if (ownAddress === null) return null;
@@ -98,7 +98,7 @@ export async function findProcessUrlAndPortConflict(
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
-  const ownUrl = await findExclusiveServerUrl(url, listeners, (addressListeners) =>
+  const ownUrl = await findUrlThatReachesOnlyExpectedServer(url, listeners, (addressListeners) =>
     system.ownsListeners(processId, addressListeners),
   );
   return { ownUrl, isPortTaken: ownUrl === null };

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { getNodeOptionsWithAccessGuard } from '../../../../../../base/node/visitor-guard';
+import { getNodeOptionsThatRestrictServerToCurrentUser } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -43,7 +43,9 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // An empty NODE_OPTIONS must stay empty, so that the value from the project's environment file is used.
   const nodeOptions =
-    inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithAccessGuard(inheritedOptions);
+    inheritedOptions === ''
+      ? inheritedOptions
+      : getNodeOptionsThatRestrictServerToCurrentUser(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

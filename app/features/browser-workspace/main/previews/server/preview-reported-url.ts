@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { removeIpv6Brackets } from '../../../../../../base/common/ipv6-brackets';
-import { copyOriginToUrl, getPort } from '../../../../../shared/loopback-url';
+import { combineOriginAndPath, getPort } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
 
@@ -31,7 +31,7 @@ export function previewUsesAppReadiness({ expectedUrl, readinessCheck }: Preview
 export function withPreviewUrl(config: PreviewConfig, actual?: string | null): PreviewConfig {
   if (!actual || !previewUsesAppReadiness(config)) return config;
   const actualUrl = new URL(actual);
-  const replaceHostAndPort = (address: string) => copyOriginToUrl(actualUrl, new URL(address));
+  const replaceHostAndPort = (address: string) => combineOriginAndPath(actualUrl, new URL(address));
   const { expectedUrl, readinessCheck } = config;
   return {
     ...config,

@@ -16,7 +16,7 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../read-saved-preview';
-import { addPortVariableIfUsed } from './port-variable';
+import { addPortVariableIfCommandUsesIt } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { findProcessUrlAndPortConflict } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
@@ -238,7 +238,7 @@ export class PreviewServer {
       if (config.expectedUrl !== requestedConfig.expectedUrl)
         this.reportOtherPort(config.expectedUrl);
       const hasPort = this.environment.PORT !== undefined;
-      const firstConfig = hasPort ? config : await addPortVariableIfUsed(config);
+      const firstConfig = hasPort ? config : await addPortVariableIfCommandUsesIt(config);
       const url =
         (await this.open(firstConfig)) ??
         (await this.restartOnOtherPort(config, lastUrl, isCurrent));

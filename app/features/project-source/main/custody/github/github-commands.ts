@@ -10,7 +10,7 @@ import {
   addGhCredentialHelper,
   assertSupportedGitHubTransport,
   createCommitAuthorEnvironment,
-  createUserSignInEnvironment,
+  createGitEnvironmentWithUserCredentials,
   githubTokenEnvironment,
 } from './token-environment';
 
@@ -124,7 +124,7 @@ export function createGitHubCommands(
         throw new Error('Run GitHub operations for one repository at a time.');
       }
       if (!token && managed) return createCommitAuthorEnvironment(base, identity);
-      if (!token) return createUserSignInEnvironment(base, addresses);
+      if (!token) return createGitEnvironmentWithUserCredentials(base, addresses);
       addresses.forEach(assertSupportedGitHubTransport);
       return githubTokenEnvironment(base, { ...credential, token }, addresses);
     },

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
-import { connectTestRuntime } from '../../../../../../local/cloud/test-clients';
+import { connectSimulatedAgentRuntime } from '../../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
@@ -46,7 +46,7 @@ beforeAll(async () => {
   service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
   [ann, bob] = [await service.signIn('host'), await service.signIn('collaborator')];
   const digest = createHash('sha256').update('proof').digest('hex');
-  await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
+  await connectSimulatedAgentRuntime(service.address, ann.token, 'runtime', [], digest);
 });
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'home-'));

@@ -47,13 +47,13 @@ const createHttpsSettings = (addresses: readonly string[]): GitSetting[] =>
  * Returns an environment in which git uses the user's own sign-in, such as an SSH key. Addresses with unencrypted HTTP
  * are replaced with HTTPS.
  */
-export const createUserSignInEnvironment = (
+export const createGitEnvironmentWithUserCredentials = (
   baseEnvironment: NodeJS.ProcessEnv,
-  addresses: readonly string[],
+  remoteUrls: readonly string[],
 ): NodeJS.ProcessEnv =>
   withGitSettings(
     baseEnvironment,
-    createHttpsSettings(addresses.filter((address) => /^http:/i.test(address))),
+    createHttpsSettings(remoteUrls.filter((address) => /^http:/i.test(address))),
   );
 
 const headerSetting = () => `http.${getGitHubOrigin()}/.extraheader`;

@@ -10,12 +10,12 @@ import { readCheckoutStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
-import { findReplaceableCommit } from '../../publishing/replaced-commit';
+import { getRemoteCommitIfForcePushIsSafe } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
 import type {
   CreatedPullRequest,
-  CreatePullRequest,
+  PullRequestToCreate,
 } from '../../workspace/observation/pull-requests';
 import {
   commitForPr,
@@ -42,7 +42,7 @@ const isOpen = ({ state }: GitHubPullRequest) => state === 'OPEN';
 /** Creates a pull request for the checkout's branch on GitHub, or updates the open one. */
 export async function createGitHubPr(
   host: GitHubHost,
-  request: CreatePullRequest,
+  request: PullRequestToCreate,
   draftServices: PullRequestDraftServices,
 ): Promise<CreatedPullRequest> {
   const { repository, root } = host;
@@ -134,13 +134,13 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaces: await findReplaceableCommit(root, branch, pushedCommit),
+      replaces: await getRemoteCommitIfForcePushIsSafe(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
       const pushOptions = {
         ...host.options,
         hasTrunk: baseCommit !== '',
-        isVerifiedByCaller: true,
+        isRemoteCommitCheckedByCaller: true,
       };
       await pushToGitHub(root, target, pushOptions).catch(createBranchPushErrorHandler(branch));
     }

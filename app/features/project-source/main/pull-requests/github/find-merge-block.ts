@@ -1,11 +1,11 @@
-import type { MergeBlock } from 'vostrel-sidecar-runtime/repository/repository-failure';
+import type { MergeRefusalReason } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { isRecord } from '../../../../../../base/common/is-record';
 
 export const BLOCK_FIELDS = 'state,isDraft,mergeStateStatus,reviewDecision,statusCheckRollup';
 
 const HAS_FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT', 'ACTION_REQUIRED', 'STALE'];
 
-function findCheckBlock(statusChecks: unknown): MergeBlock | null {
+function findCheckBlock(statusChecks: unknown): MergeRefusalReason | null {
   const checks = Array.isArray(statusChecks) ? statusChecks.filter(isRecord) : [];
   const results = checks.map(({ conclusion, state }) => String(conclusion || state || 'PENDING'));
   if (results.some((result) => HAS_FAILED.includes(result))) return 'checks_failed';
@@ -14,8 +14,11 @@ function findCheckBlock(statusChecks: unknown): MergeBlock | null {
 }
 
 /** Returns why GitHub has refused a merge, or null if the output of `gh` doesn't show the reason. */
-export function findMergeBlock(pullRequest: unknown, ghOutput: string): MergeBlock | null {
-  if (/squash merges? (?:are|is) not allowed/i.test(ghOutput)) return 'squash_not_allowed';
+export function findReasonForRefusedMerge(
+  pullRequest: unknown,
+  ghErrorOutput: string,
+): MergeRefusalReason | null {
+  if (/squash merges? (?:are|is) not allowed/i.test(ghErrorOutput)) return 'squash_not_allowed';
   if (!isRecord(pullRequest)) return null;
   if (pullRequest.state === 'CLOSED') return 'closed';
   if (pullRequest.state !== 'OPEN') return null;

@@ -24,7 +24,7 @@ import {
   repositoryApplicationSignal,
 } from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
-import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
+import { BLOCK_FIELDS, findReasonForRefusedMerge } from './find-merge-block';
 import { toReadableGitHubError, toReadableSessionError } from './github-failure';
 import {
   type GitHubPullRequest,
@@ -173,7 +173,7 @@ export class GitHubHost {
         } catch (error) {
           const view = ['pr', 'view', String(number), '--json', BLOCK_FIELDS, ...this.here()];
           const pullRequest = await gh(...view).catch(() => 'null');
-          const reason = findMergeBlock(JSON.parse(pullRequest), getErrorMessage(error));
+          const reason = findReasonForRefusedMerge(JSON.parse(pullRequest), getErrorMessage(error));
           throw reason ? createMergeBlockedFailure(reason) : error;
         }
       },

@@ -18,8 +18,8 @@ import { readGitActionViewForProject } from '../../workspace/actions/git-action-
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';
 import type {
-  CreatePullRequest,
   PullRequestService,
+  PullRequestToCreate,
 } from '../../workspace/observation/pull-requests';
 import { findCheckout } from '../../workspace/worktrees/checkout';
 import { createGitHubProject } from './github-project-fixture';
@@ -43,7 +43,7 @@ beforeEach(async () => {
   await git('fetch', '-q');
   await git('switch', '-q', '--no-track', '-c', branch, 'origin/main');
 });
-const create = (change: Partial<CreatePullRequest> = {}, checkout = folder) =>
+const create = (change: Partial<PullRequestToCreate> = {}, checkout = folder) =>
   pullRequests.create(checkout, {
     title: null,
     body: null,
@@ -279,7 +279,7 @@ it('the git action view shows how many commits of the base branch are unpushed',
 it("creating a pull request changes nothing if it can't succeed", async () => {
   await change('new');
   const before = await git('log', '--all', '--format=%H');
-  const refusals: [Partial<CreatePullRequest>, string][] = [
+  const refusals: [Partial<PullRequestToCreate>, string][] = [
     [{ baseBranch: branch }, 'Create a feature branch before opening a PR.'],
     [{ branch: 'other' }, `This chat is bound to other, but the repo is currently on ${branch}.`],
     [{ requireAlreadyPushed: true }, 'Commit and push this branch before opening the PR.'],

@@ -2,8 +2,8 @@ import { isCommitId } from '../../../../../../base/common/commit-id';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { recordPendingUpdate } from '../../merged-work/pending-updates';
-import { type MergePullRequest, NEW_COMMITS } from '../../workspace/observation/pull-requests';
+import { recordPendingUpdateOfProjectFolder } from '../../merged-work/pending-updates';
+import { NEW_COMMITS, type PullRequestToMerge } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
 import { convertGitHubPullRequest, getPullRequestAddress } from './github-pull-request';
 
@@ -21,7 +21,7 @@ export function findMergeObstacle(
 /** Merges the pull request, unless it has newer commits than the user has seen. Returns its new state. */
 export async function mergeGitHubPr(
   host: GitHubHost,
-  { number, method, expectedHead }: MergePullRequest,
+  { number, method, expectedHead }: PullRequestToMerge,
 ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>> {
   const { repository } = host;
   const currentPr = await host.view(number);
@@ -32,7 +32,7 @@ export async function mergeGitHubPr(
   let mergeError: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
-    await recordPendingUpdate(host.root, currentPr.baseBranch ?? '');
+    await recordPendingUpdateOfProjectFolder(host.root, currentPr.baseBranch ?? '');
     await host.merge(number, method, headSha).catch((error) => {
       mergeError = error;
     });

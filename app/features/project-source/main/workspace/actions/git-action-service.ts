@@ -21,7 +21,10 @@ import { canCommitsReachExternalHost } from '../../publishing/external-remotes';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
-import { type BuiltView, readAndStoreGitActionView } from './git-action-view-storage';
+import {
+  type GitActionViewAndConversation,
+  readGitActionViewAndUpdateConversation,
+} from './git-action-view-storage';
 import { isConversationLinkedPullRequest } from './pull-request-metadata';
 import {
   type GitActionRunRequest,
@@ -215,7 +218,7 @@ export class GitActionService {
       onProgress,
       ...readOptions
     }: BuildOptions & { persist?: boolean; knownPullRequest?: PullRequestInfo },
-  ): Promise<BuiltView> {
+  ): Promise<GitActionViewAndConversation> {
     const { conversations, gitContextService } = this.options;
     const { conversation, isAway } = await this.readConversation(request);
     const projectPath = checkoutFor(request, conversation);
@@ -226,11 +229,11 @@ export class GitActionService {
     // Leaves out the conversation if only files have changed, because the window may already have a newer version of
     // it.
     const reportedConversation = readOptions.filesOnly ? null : conversation;
-    const built = await readAndStoreGitActionView(projectPath, conversation, {
+    const built = await readGitActionViewAndUpdateConversation(projectPath, conversation, {
       ...readOptions,
       gitContextService,
       conversations,
-      mayStore: () => persist && !readOptions.filesOnly && !isAway && !this.isDisposed,
+      mayUpdateConversation: () => persist && !readOptions.filesOnly && !isAway && !this.isDisposed,
       ...(onProgress && {
         onProgress: (view) => onProgress({ view, conversation: reportedConversation }),
       }),
@@ -279,7 +282,7 @@ export class GitActionService {
     { operation, projectPath, expectedBranch }: GitActionRequest,
     pr: PullRequestInfo,
     conversation: ConversationRecord | null,
-    rebuilt: BuiltView | null,
+    rebuilt: GitActionViewAndConversation | null,
   ): Promise<ConversationRecord | null> {
     if (operation === 'merge-pr' && !isConversationLinkedPullRequest(conversation, pr.number)) {
       return conversation;
@@ -302,7 +305,11 @@ export class GitActionService {
   }
 
   /** Sends the view to all panels that show the same conversation and folder. */
-  private show(request: GitActionViewRequest, projectPath: string, built: BuiltView): void {
+  private show(
+    request: GitActionViewRequest,
+    projectPath: string,
+    built: GitActionViewAndConversation,
+  ): void {
     const scope = scopeKey(request);
     const path = keyOfPath(projectPath);
     for (const subscription of this.live) {

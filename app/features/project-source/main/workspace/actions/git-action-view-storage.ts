@@ -4,28 +4,28 @@ import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitCalls } from '../git-context';
 import { persistBuiltGitActionMetadata } from './conversation-metadata';
 import { readGitActionViewForProject, type ViewReadOptions } from './git-action-view';
-import { prInfoFromPullRequestMetadata } from './pull-request-metadata';
+import { getPullRequestInfoFromMetadata } from './pull-request-metadata';
 
-export interface BuiltView {
+export interface GitActionViewAndConversation {
   view: GitActionView;
   conversation: ConversationRecord | null;
 }
 
 /** Reads the view of a conversation's checkout, and updates the conversation's metadata accordingly. */
-export async function readAndStoreGitActionView(
+export async function readGitActionViewAndUpdateConversation(
   projectPath: string,
   conversation: ConversationRecord | null,
   {
     conversations,
-    mayStore = () => true,
-    knownPullRequest = prInfoFromPullRequestMetadata(conversation?.metadata?.pull_request),
+    mayUpdateConversation = () => true,
+    knownPullRequest = getPullRequestInfoFromMetadata(conversation?.metadata?.pull_request),
     ...readOptions
   }: Omit<ViewReadOptions, 'existingGitMetadata'> & {
     conversations: ConversationGitCalls;
     /** Called after the checkout was read. If it returns false, the conversation's metadata isn't updated. */
-    mayStore?: () => boolean;
+    mayUpdateConversation?: () => boolean;
   },
-): Promise<BuiltView> {
+): Promise<GitActionViewAndConversation> {
   const stored = conversation?.metadata?.git;
   // Ignores the stored metadata if it describes another checkout. This happens while a chat moves and the panel still
   // shows the previous checkout.
@@ -37,7 +37,7 @@ export async function readAndStoreGitActionView(
     knownPullRequest,
   });
   const view = read.snapshot;
-  if (!mayStore()) return { view, conversation };
+  if (!mayUpdateConversation()) return { view, conversation };
   // Ignores a failure to store the metadata, because the view can still be shown.
   const latest = await persistBuiltGitActionMetadata(
     conversation,

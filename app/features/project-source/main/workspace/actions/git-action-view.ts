@@ -1,5 +1,8 @@
 import { isRecord } from '../../../../../../base/common/is-record';
-import { findUnfinishedOperation, isGitErrorExplanation } from '../../../../../../base/node/git';
+import {
+  getNameOfUnfinishedGitOperation,
+  isGitErrorExplanation,
+} from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
@@ -131,7 +134,7 @@ const NO_BRANCH = 'No branch is checked out. Ask the agent to check out a branch
 
 /** Returns which unfinished git operation blocks the checkout, or an empty string if there is none. */
 export function explainUnfinishedOperation(checkout: string): string {
-  const operation = findUnfinishedOperation(checkout);
+  const operation = getNameOfUnfinishedGitOperation(checkout);
   if (operation === 'bisect') return BISECTING;
   return operation ? `A ${operation} is in progress. Ask the agent to finish it first.` : '';
 }

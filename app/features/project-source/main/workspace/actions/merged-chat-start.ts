@@ -5,7 +5,7 @@ import {
   mergeTrees,
   runGit,
 } from '../../../../../../base/node/git';
-import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
+import type { AlreadyMergedCommits } from '../../publishing/publication-drafts';
 import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
@@ -13,16 +13,20 @@ import { readChatStartCommit } from '../own-work/chat-records';
  * Finds the commits that a chat started from, if a squash or rebase has since merged their changes into the base
  * branch.
  */
-export async function findAlreadyMergedWork(
+export async function findChatStartCommitsAlreadyInBase(
   checkout: string,
-  base: string,
-): Promise<AlreadyMergedWork | null> {
+  baseRef: string,
+): Promise<AlreadyMergedCommits | null> {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const git = (...args: string[]) => runGit(args, checkout);
-  if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, base))))
+  if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, baseRef))))
     return null;
-  if (!(await wasEverMergedIntoBase(checkout, { base, head: first }))) return null;
-  const commits = { base, head: await git('rev-parse', 'HEAD'), lastSquashMergedCommit: first };
+  if (!(await wasEverMergedIntoBase(checkout, { base: baseRef, head: first }))) return null;
+  const commits = {
+    base: baseRef,
+    head: await git('rev-parse', 'HEAD'),
+    lastSquashMergedCommit: first,
+  };
   const merged = await mergeTrees(await getRepositoryForMerge(checkout), commits);
-  return { last: first, ...('tree' in merged && { range: [base, merged.tree] }) };
+  return { last: first, ...('tree' in merged && { range: [baseRef, merged.tree] }) };
 }

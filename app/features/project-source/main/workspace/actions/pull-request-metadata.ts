@@ -39,7 +39,9 @@ export function prInfoToPullRequestMetadata(
 type StoredPullRequest = PullRequestMetadata | null | undefined;
 
 /** Restores the pull request from a conversation's metadata, for use while the git host is unavailable. */
-export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRequestInfo | null =>
+export const getPullRequestInfoFromMetadata = (
+  stored: StoredPullRequest,
+): PullRequestInfo | null =>
   stored
     ? {
         number: stored.number,

@@ -18,7 +18,11 @@ import {
   reportsFullLocalDisk,
 } from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
-import type { GitActionResult, GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
+import type {
+  GitActionResult,
+  GitOperation,
+  UserFilesDecision,
+} from '../../../contract/git-actions';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import type { CollaboratorAccess } from '../../publishing/collaborator-access';
@@ -31,11 +35,11 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import { takeNoticeOfFilesChangedByHooks } from '../../publishing/hook-changes';
+import { describeAndForgetFilesChangedByHooks } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
-  hasCommitsMissingFrom,
   hasCommitsToPush,
+  isCheckoutAheadOfBranch,
   readCheckoutStateForCommit,
 } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
@@ -48,14 +52,14 @@ import { createRefusedPushErrorHandler } from '../../publishing/replaced-commit'
 import { describeUnavailableSubmodules } from '../../publishing/unavailable-submodules';
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
-import type { MergePullRequest, PullRequestService } from '../observation/pull-requests';
-import { dropCommitsRemovedByUser } from '../own-work/drop-removed-commits';
+import type { PullRequestService, PullRequestToMerge } from '../observation/pull-requests';
+import { rebaseWithoutCommitsRemovedByUser } from '../own-work/drop-removed-commits';
 import {
-  type CanReachExternalHost,
   checkUserCommitsBeforePush,
-  createUserFilesConsentFailure,
-  prepareUserFilesForCommit,
-  removeExcludedFilesFromWorktree,
+  createMissingConsentFailure,
+  type IsSentToExternalHost,
+  keepOrRemoveUserFiles,
+  removeFilesChatsMustNotCommit,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -72,9 +76,9 @@ export interface GitActionRunRequest {
   latestUserText: string | null;
   modelSelection: ModelSelection | null;
   commitMessage?: string | null;
-  ownFiles?: OwnFilesAnswer;
+  ownFiles?: UserFilesDecision;
   sendsOwnCommits?: boolean;
-  isSent: CanReachExternalHost;
+  isSent: IsSentToExternalHost;
   projectId?: string | null;
   /** The branch into which the conversation's branch will be merged. Defaults to the repository's default branch. */
   baseBranch?: string | null;
@@ -84,7 +88,7 @@ export interface GitActionRunRequest {
   /** The last commit of the pull request when the user saw it. */
   prHeadSha?: string | null;
   /** The only repository in which a pull request may be merged. */
-  mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
+  mergeTarget?: Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'>;
   /** Set if a collaborator runs the action, and not the user of this computer. */
   guest?: CollaboratorAccess;
 }
@@ -199,7 +203,7 @@ class GitActionRun {
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
       // Doesn't ask about the files, because the computer's owner has already allowed the collaborator's request.
-      const note = await removeExcludedFilesFromWorktree(this.checkout, isSent, staged);
+      const note = await removeFilesChatsMustNotCommit(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -211,18 +215,21 @@ class GitActionRun {
       const refusal = await checkUserCommitsBeforePush(this.checkout, consent);
       if (refusal) return refusal;
     }
-    const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
+    const { question, note } = await keepOrRemoveUserFiles(this.checkout, ownFiles, {
       staged,
       isSent,
     });
     if (note !== null) this.leftOut = { note };
-    return question && createUserFilesConsentFailure(question);
+    return question && createMissingConsentFailure(question);
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
     const reason = explainUnfinishedOperation(this.checkout);
     if (reason) return createIpcFailure(reason);
-    const refusal = await dropCommitsRemovedByUser(this.checkout, this.services.resolveIdentity);
+    const refusal = await rebaseWithoutCommitsRemovedByUser(
+      this.checkout,
+      this.services.resolveIdentity,
+    );
     this.forgetWhatWasSeen();
     return (
       refusal ??
@@ -264,7 +271,7 @@ class GitActionRun {
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
         describeFilesNewlyExcludedFromCommits(this.checkout),
-        takeNoticeOfFilesChangedByHooks(this.checkout),
+        describeAndForgetFilesChangedByHooks(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
@@ -380,7 +387,7 @@ class GitActionRun {
     if (
       this.leftOut &&
       !state.hasChanges &&
-      !(await hasCommitsMissingFrom(this.checkout, baseBranch))
+      !(await isCheckoutAheadOfBranch(this.checkout, baseBranch))
     ) {
       return done(ONLY_OWN_FILES);
     }
@@ -421,7 +428,7 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       describeFilesNewlyExcludedFromCommits(this.checkout),
-      takeNoticeOfFilesChangedByHooks(this.checkout),
+      describeAndForgetFilesChangedByHooks(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );
 

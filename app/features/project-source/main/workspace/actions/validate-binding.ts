@@ -1,7 +1,10 @@
 import { resolve } from 'node:path';
 import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
-import { findCheckoutProblem, readCheckoutFolders } from '../../../../../../base/node/git';
+import {
+  findCheckoutProblem,
+  readCheckoutAndGitFolderPaths,
+} from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { withRevalidatedAllowedProjectDirectory } from '../../files/allowed-directory';
@@ -15,9 +18,9 @@ export type PersistedBindingValidation<Result> =
   | { success: false; error: string; code?: 'WORKTREE_MISSING' };
 
 const readFolders = (folder: string) =>
-  readCheckoutFolders((args) => run('git', args, folder, GIT_BINDING_REPAIR_TIMEOUT_MS)).catch(
-    () => null,
-  );
+  readCheckoutAndGitFolderPaths((args) =>
+    run('git', args, folder, GIT_BINDING_REPAIR_TIMEOUT_MS),
+  ).catch(() => null);
 
 /** Throws unless the stored git metadata still matches this checkout and its repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {

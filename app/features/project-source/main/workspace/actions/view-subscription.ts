@@ -3,7 +3,7 @@ import type { Unsubscribe } from '../../../../../shell';
 import type { GitActionViewRequest } from '../../../contract/git-actions';
 import { watchProject } from '../project-watch';
 import { emptyView, gitActionViewEventKey } from './git-action-view';
-import type { BuiltView } from './git-action-view-storage';
+import type { GitActionViewAndConversation } from './git-action-view-storage';
 import { watchGitFiles } from './watch-targets';
 
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
@@ -14,12 +14,12 @@ export interface BuildOptions {
   forceRefresh?: boolean;
   /** Whether only files have changed, so that the branch and its commits needn't be read again. */
   filesOnly?: boolean;
-  onProgress?: (built: BuiltView) => void;
+  onProgress?: (built: GitActionViewAndConversation) => void;
 }
 
 export interface ViewSource {
-  build: (options: BuildOptions) => Promise<BuiltView>;
-  send: (built: BuiltView) => void;
+  build: (options: BuildOptions) => Promise<GitActionViewAndConversation>;
+  send: (built: GitActionViewAndConversation) => void;
   /** Calls the listener whenever the user returns to the window. */
   onFocus: (listener: () => void) => Unsubscribe;
 }
@@ -48,7 +48,7 @@ export class ViewSubscription {
     this.cleanUps.run();
   };
 
-  show(built: BuiltView): void {
+  show(built: GitActionViewAndConversation): void {
     this.send(built);
     if (this.isBuilding) this.schedule(false);
   }
@@ -112,7 +112,7 @@ export class ViewSubscription {
     this.isBuilding = false;
   }
 
-  private send = (built: BuiltView): void => {
+  private send = (built: GitActionViewAndConversation): void => {
     const key = gitActionViewEventKey(built.view);
     if (this.isClosed || key === this.lastSentKey) return;
     this.lastSentKey = key;

@@ -21,7 +21,7 @@ import {
   viewFromProgressSnapshot,
   viewFromSnapshot,
 } from './git-action-view';
-import type { BuiltView } from './git-action-view-storage';
+import type { GitActionViewAndConversation } from './git-action-view-storage';
 import {
   prInfoToPullRequestMetadata,
   pullRequestMetadataEquals,
@@ -230,7 +230,7 @@ it('gitActionWatchTargets lists the folders in which git writes, including refs 
 });
 
 it('ViewSubscription refreshes the view again if an outdated read overwrites the result of an action', async () => {
-  const looks: ((built: BuiltView) => void)[] = [];
+  const looks: ((built: GitActionViewAndConversation) => void)[] = [];
   const shown: (string | null)[] = [];
   const subscription = new ViewSubscription(
     {},

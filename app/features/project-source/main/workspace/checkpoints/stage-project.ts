@@ -3,7 +3,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runWithoutBlocking, splitIntoChunks } from '../../../../../../base/common/pausable-work';
 import {
-  isSensitiveEvenIfCommitted,
+  couldCommittedFileContainSecrets,
   isSensitiveProjectPath,
 } from '../../../../../../base/common/sensitive-project-path';
 import { succeeds } from '../../../../../../base/common/succeeds';
@@ -73,7 +73,7 @@ async function removeCommittedFiles(
   excludedPaths: readonly ExcludedPath[],
 ): Promise<readonly ExcludedPath[]> {
   const canBeIncluded = ({ path, reason }: ExcludedPath) =>
-    reason === 'sensitive' && !isSensitiveEvenIfCommitted(path) && !path.includes('\n');
+    reason === 'sensitive' && !couldCommittedFileContainSecrets(path) && !path.includes('\n');
   const candidates = excludedPaths.filter(canBeIncluded);
   if (candidates.length === 0) return excludedPaths;
 

@@ -10,6 +10,6 @@ export const lockCheckpointRepository = (repository: string): Promise<() => Prom
   acquireProcessLock(join(repository, CHECKPOINT_LOCK_FILE), {
     draft: join(repository, WORK_PREFIX),
     busy: 'Another checkpoint is already running for this project.',
-    stuckMessage:
+    releaseFailedMessage:
       'Checkpoint lock recovery is required; close Vostrel before removing the transition guard.',
   });

@@ -1,6 +1,6 @@
 import { getBranchName, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
-import { BASE_SETTINGS, parseBranchBases } from '../branch-base';
+import { BASE_SETTINGS, parseBaseBranchSettings } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import type { GitReader } from './allowed-git';
 
@@ -41,11 +41,11 @@ async function listPossibleBases(
 ): Promise<{ refs: string[]; hasFixedBase: boolean }> {
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
   const settings = await readOrNothing('config', '--null', '--get-regexp', BASE_SETTINGS);
-  const bases = parseBranchBases(settings);
+  const bases = parseBaseBranchSettings(settings);
   if (bases.ofRepository) return { refs: refsOf(bases.ofRepository), hasFixedBase: true };
 
   const refs = [`${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
-  if (bases.hasNotes) {
+  if (bases.hasBranchSettings) {
     const branch = getBranchName(await readOrNothing('symbolic-ref', 'HEAD'));
     const branchBase = bases.of(branch);
     if (branchBase) refs.unshift(...refsOf(branchBase));

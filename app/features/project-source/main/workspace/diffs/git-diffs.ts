@@ -26,7 +26,7 @@ import {
   WITH_SUBMODULES,
 } from './committed-range';
 import { normaliseRelativeGitPath } from './relative-git-path';
-import { createDiffWithoutContent, synthesiseUntrackedDiff } from './untracked-diff';
+import { createDiffHeaderForNewFile, synthesiseUntrackedDiff } from './untracked-diff';
 
 const FILES_AT_ONCE = 4;
 const MAX_CHARACTERS = 4 * 1024 * 1024;
@@ -87,7 +87,7 @@ export async function readGitDiff(
       if (charactersLeft < 0) {
         // Yields to the event loop, because there may be thousands of files.
         await setImmediate();
-        return createDiffWithoutContent(path);
+        return createDiffHeaderForNewFile(path);
       }
       const fileDiff = await synthesiseUntrackedDiff(project, path);
       charactersLeft -= Math.max(fileDiff.length, OPENING_COST_IN_CHARACTERS);

@@ -16,8 +16,8 @@ import type {
   PullRequestMergeState,
 } from '../../../contract/pull-requests';
 import {
-  hasCommitsMissingFrom,
   hasCommitsToPush,
+  isCheckoutAheadOfBranch,
   readGitPublishState,
 } from '../../publishing/publish-state';
 import { buildLocalContext, contextToMetadata } from '../git-context';
@@ -160,6 +160,6 @@ export async function readCheckoutSnapshot(
   const { base_branch: base } = progress.git;
   const hasCommits =
     (await hasCommitsToPush(projectPath, state)) &&
-    (!base || (await hasCommitsMissingFrom(projectPath, base)));
+    (!base || (await isCheckoutAheadOfBranch(projectPath, base)));
   return snapshotOf({ ...progress, ...pullRequest, hasCommitsToPush: hasCommits }, state, now());
 }

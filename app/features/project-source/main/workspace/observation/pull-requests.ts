@@ -13,7 +13,7 @@ import type { SuppliedText } from '../../publishing/pull-request-text';
 import type { CheckpointResult, ReviewStep } from './review-step';
 
 /** A request to create a pull request. A missing title or description is drafted automatically. */
-export interface CreatePullRequest extends SuppliedText {
+export interface PullRequestToCreate extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
@@ -36,7 +36,7 @@ export interface CreatePullRequest extends SuppliedText {
   guest?: CollaboratorAccess;
 }
 
-export interface MergePullRequest {
+export interface PullRequestToMerge {
   number: number;
   method: 'squash' | 'merge' | 'rebase';
   /** The last commit that the user has seen. The merge is refused if there are newer ones. */
@@ -87,10 +87,10 @@ export interface PullRequestService {
       seen?: PullRequestInfo;
     },
   ): Promise<PullRequestMergeState>;
-  create(checkout: string, request: CreatePullRequest): Promise<CreatedPullRequest>;
+  create(checkout: string, request: PullRequestToCreate): Promise<CreatedPullRequest>;
   merge(
     checkout: string,
-    request: MergePullRequest,
+    request: PullRequestToMerge,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
   /** Runs one step of the cloud service's code review. */
   review(checkout: string, checkpoint: ReviewStep): Promise<CheckpointResult>;

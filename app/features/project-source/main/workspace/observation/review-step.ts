@@ -1,7 +1,7 @@
-import type { CreatePullRequest } from './pull-requests';
+import type { PullRequestToCreate } from './pull-requests';
 
 /** A request from the cloud service's code review to create or update a pull request. */
-export interface ReviewStep extends CreatePullRequest {
+export interface ReviewStep extends PullRequestToCreate {
   action: string;
   number: number | null;
   reviewedSha: string;
@@ -32,8 +32,9 @@ const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 const MAX_COMMENT_LENGTH = 55_000;
 const MAX_REQUEST_BYTES = 65_536;
 
-export const findReviewComment = (comments: readonly ReviewComment[]): ReviewComment | undefined =>
-  comments.find(({ body }) => body.includes(MARKER));
+export const findCommentWithReviewMarker = (
+  comments: readonly ReviewComment[],
+): ReviewComment | undefined => comments.find(({ body }) => body.includes(MARKER));
 
 const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MAX_REQUEST_BYTES;
 

@@ -2,18 +2,18 @@ import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
-import { readCopiedFileVersions } from '../worktrees/copied-file-versions';
+import { readVersionsOfFilesBeingCopied } from '../worktrees/copied-file-versions';
 import {
   type FileVersions,
   filterFiles,
-  type PendingWorktreeFiles,
   readUncommittedVersions,
+  type WorktreeCopyProgress,
 } from '../worktrees/file-versions';
 import { digestChangedLines } from './changed-lines';
-import { readChatRecordList, readChatStartCommit, writeChatRecordList } from './chat-records';
+import { readChatRecords, readChatStartCommit, saveChatRecords } from './chat-records';
 
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
-interface CarriedPaths {
+interface CopiedPaths {
   files: readonly string[];
   added: readonly string[];
   submodules: readonly string[];
@@ -25,7 +25,7 @@ const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
 
 /** The files that were uncommitted in the project folder when a chat began. */
-export interface CarriedChanges {
+export interface CopiedChanges {
   versions: FileVersions;
   /** The names of the files that weren't in the checked-out commit. */
   added: ReadonlySet<string>;
@@ -37,57 +37,57 @@ export interface CarriedChanges {
 async function readMovedSubmodules(
   worktree: string,
   names: readonly string[],
-  pendingFiles: PendingWorktreeFiles,
+  copyProgress: WorktreeCopyProgress,
 ): Promise<FileVersions> {
-  await pendingFiles.whenCopied;
+  await copyProgress.whenCopied;
   const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
-  return readUncommittedVersions(worktree, names.filter(isCheckedOut), pendingFiles);
+  return readUncommittedVersions(worktree, names.filter(isCheckedOut), copyProgress);
 }
 
-function writeCarried(worktree: string, { versions, added, leftOut }: CarriedChanges) {
+function writeCarried(worktree: string, { versions, added, leftOut }: CopiedChanges) {
   const entries = Array.from(versions, ([name, version]): Entry => {
     const flags = (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
     return [name, version, flags];
   });
-  return writeChatRecordList(worktree, 'carried-changes', entries);
+  return saveChatRecords(worktree, 'carried-changes', entries);
 }
 
 /** Records which uncommitted changes were copied into a new worktree, so that they still count as the user's own. */
-export async function recordUserChanges(
+export async function recordCopiedUserChanges(
   sourceCheckout: string,
-  worktree: string,
-  { files, added, submodules }: CarriedPaths,
-  pendingFiles: PendingWorktreeFiles,
+  newWorktree: string,
+  { files, added, submodules }: CopiedPaths,
+  copyProgress: WorktreeCopyProgress,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readCopiedFileVersions(sourceCheckout, files, pendingFiles)) ??
-    readUncommittedVersions(worktree, files, pendingFiles);
+    (await readVersionsOfFilesBeingCopied(sourceCheckout, files, copyProgress)) ??
+    readUncommittedVersions(newWorktree, files, copyProgress);
   const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
-    readMovedSubmodules(worktree, submodules, pendingFiles),
+    readMovedSubmodules(newWorktree, submodules, copyProgress),
   ]);
   const versions = new Map([...fileVersions, ...submoduleVersions]);
   const submoduleNames = [...submoduleVersions.keys()];
   const paths = submoduleNames.map(decodeGitPath);
-  const list = ['ls-tree', '-z', '--name-only', '--full-tree', pendingFiles.commit, '--', ...paths];
-  const committed = paths.length > 0 ? await listGitPaths(worktree, ...list) : [];
+  const list = ['ls-tree', '-z', '--name-only', '--full-tree', copyProgress.commit, '--', ...paths];
+  const committed = paths.length > 0 ? await listGitPaths(newWorktree, ...list) : [];
   const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
   const allAdded = new Set([...added, ...newSubmodules]);
-  await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
+  await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
-  await pendingFiles.whenCopied;
-  const digests = await digestChangedLines({ worktree, names: edited });
-  await writeChatRecordList(worktree, 'carried-lines', digests);
+  await copyProgress.whenCopied;
+  const digests = await digestChangedLines({ worktree: newWorktree, names: edited });
+  await saveChatRecords(newWorktree, 'carried-lines', digests);
 }
 
 /** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
-export async function readUserChangeRecords(worktree: string, checkout = worktree) {
+export async function readCopiedUserChanges(worktree: string, checkoutForGit = worktree) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
   const withoutFlags = new Set<string>();
-  await readChatRecordList<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
+  await readChatRecords<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
     versions.set(name, version);
     if (flags === undefined) withoutFlags.add(name);
     else if (flags & IS_NEW) added.add(name);
@@ -96,46 +96,47 @@ export async function readUserChangeRecords(worktree: string, checkout = worktre
   if (withoutFlags.size === 0) return { versions, added, leftOut };
   const first = (await readChatStartCommit(worktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await listGitPaths(checkout, ...list));
+  const committed = new Set(await listGitPaths(checkoutForGit, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readUserChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readUserChangeRecords(worktree);
+  const { versions, leftOut } = await readCopiedUserChanges(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
-export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>) {
-  const carried = await readUserChangeRecords(worktree);
+export async function markFilesRemoved(worktree: string, names: Iterable<string>) {
+  const carried = await readCopiedUserChanges(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
 async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried-lines') {
   const texts = new Set<string>();
-  await readChatRecordList(worktree, listName, (text: string) => texts.add(text));
+  await readChatRecords(worktree, listName, (text: string) => texts.add(text));
   return texts;
 }
 
 /** Reads the original names and versions of the files that the user has agreed to include in the chat's commits. */
-export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agreed-changes');
+export const readFilesAllowedInCommits = (worktree: string) =>
+  readTexts(worktree, 'agreed-changes');
 
 /** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
-export const readUserLineDigests = (worktree: string) => readTexts(worktree, 'carried-lines');
+export const readDigestsOfUserChanges = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function approveFilesForCommits(worktree: string, origins: readonly string[]) {
-  if (origins.length === 0) return;
-  const allOrigins = new Set([...(await readApprovedFiles(worktree)), ...origins]);
-  await writeChatRecordList(worktree, 'agreed-changes', allOrigins);
+export async function allowFilesInCommits(worktree: string, namesAndVersions: readonly string[]) {
+  if (namesAndVersions.length === 0) return;
+  const allOrigins = new Set([...(await readFilesAllowedInCommits(worktree)), ...namesAndVersions]);
+  await saveChatRecords(worktree, 'agreed-changes', allOrigins);
 }
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readUserChangeRecords(sourceWorktree));
-  const digests = await readUserLineDigests(sourceWorktree);
-  await writeChatRecordList(newWorktree, 'carried-lines', digests);
-  await approveFilesForCommits(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
+  await writeCarried(newWorktree, await readCopiedUserChanges(sourceWorktree));
+  const digests = await readDigestsOfUserChanges(sourceWorktree);
+  await saveChatRecords(newWorktree, 'carried-lines', digests);
+  await allowFilesInCommits(newWorktree, [...(await readFilesAllowedInCommits(sourceWorktree))]);
 }

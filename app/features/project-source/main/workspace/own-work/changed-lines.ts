@@ -93,13 +93,13 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
  * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
  * Expects the newest commit first. The changes of `otherCommits` count as if they were in a branch.
  */
-export async function findCommitsMissingFrom(
+export async function findUnmergedCommits(
   checkout: string,
   commits: readonly string[],
   branches: readonly string[],
-  otherCommits: readonly string[] = [],
+  mergedCommits: readonly string[] = [],
 ): Promise<string[]> {
-  if (commits.length === 0 || branches.length + otherCommits.length === 0) return [...commits];
+  if (commits.length === 0 || branches.length + mergedCommits.length === 0) return [...commits];
   try {
     const changes = await readCommits(checkout, commits);
     const names = (await listCommitChanges(checkout, commits)).map(({ name }) => name);
@@ -107,7 +107,7 @@ export async function findCommitsMissingFrom(
     const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
     const others = [
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
-      await readCommits(checkout, otherCommits),
+      await readCommits(checkout, mergedCommits),
     ];
     return await runWithoutBlocking(findMissingCommits(changes, others));
   } catch {
@@ -150,11 +150,11 @@ export async function digestChangedLines(changes: FileChanges): Promise<string[]
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-export async function findContentsWithKnownLines(
-  knownDigests: ReadonlySet<string>,
+export async function findBlobsWithOnlyKnownChanges(
+  knownLineDigests: ReadonlySet<string>,
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
   const files = await digestFiles(changes);
-  const isKnown = (digest: string) => knownDigests.has(digest);
+  const isKnown = (digest: string) => knownLineDigests.has(digest);
   return new Set(files.flatMap(([content, digests]) => (digests.every(isKnown) ? content : [])));
 }

@@ -23,8 +23,8 @@ const COMPLETE_ENTRIES = {
   'agreed-changes': /^.*[\da-f]",/s,
 };
 
-type ListName = keyof typeof COMPLETE_ENTRIES;
-type RecordName = ListName | 'first-commit';
+type RecordKind = keyof typeof COMPLETE_ENTRIES;
+type RecordName = RecordKind | 'first-commit';
 
 /** Matches the names of the files that are still used. Earlier versions of Vostrel stored others in the same folder. */
 const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
@@ -89,23 +89,23 @@ async function writeChatRecord(worktree: string, name: RecordName, text: string)
   await writeFileAtomically(join(folder, name), text, 0o600);
 }
 
-export const writeChatRecordList = (worktree: string, name: ListName, entries: Iterable<unknown>) =>
-  writeChatRecord(worktree, name, JSON.stringify([...entries]));
+export const saveChatRecords = (worktree: string, kind: RecordKind, records: Iterable<unknown>) =>
+  writeChatRecord(worktree, kind, JSON.stringify([...records]));
 
 /** Reads a list in small parts, because it may have very many entries. */
-export async function readChatRecordList<Entry>(
+export async function readChatRecords<Entry>(
   worktree: string,
-  name: ListName,
+  kind: RecordKind,
   onEntry: (entry: Entry) => void,
 ): Promise<void> {
-  const file = await open(await findRecord(worktree, name)).catch((error) => {
+  const file = await open(await findRecord(worktree, kind)).catch((error) => {
     if (isNotFoundError(error)) return null;
     throw error;
   });
   let rest = file ? '' : '[]';
   for await (const part of file?.createReadStream({ encoding: 'utf8' }) ?? []) {
     rest += part;
-    const [complete] = COMPLETE_ENTRIES[name].exec(rest) ?? [];
+    const [complete] = COMPLETE_ENTRIES[kind].exec(rest) ?? [];
     if (!complete) continue;
     for (const entry of JSON.parse(`${complete.slice(0, -1)}]`)) onEntry(entry);
     rest = `[${rest.slice(complete.length)}`;
@@ -151,18 +151,18 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-export async function saveChatStartCommit(worktree: string, commit: string | null, source = '') {
-  const first = (isChatWorktree(source) && (await readChatStartCommit(source))) || commit;
+export async function saveChatStartCommit(worktree: string, head: string | null, copiedFrom = '') {
+  const first = (isChatWorktree(copiedFrom) && (await readChatStartCommit(copiedFrom))) || head;
   if (first) await writeChatRecord(worktree, 'first-commit', first);
 }
 
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
 /** Reads which files the user has decided to leave out of the work of all chats of a project. */
-export const readFilesLeftOutOfAllChats = async (checkout: string): Promise<ReadonlySet<string>> =>
+export const readFilesChatsMustNotCommit = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const writeFilesLeftOutOfAllChats = (checkout: string, files: Iterable<string>) =>
+export const recordFilesChatsMustNotCommit = (checkout: string, files: Iterable<string>) =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

@@ -8,16 +8,16 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { findReplaceableCommit } from '../../publishing/replaced-commit';
+import { getRemoteCommitIfForcePushIsSafe } from '../../publishing/replaced-commit';
 import { saveChatStartCommit } from './chat-records';
-import { dropCommitsRemovedByUser } from './drop-removed-commits';
-import { checkUserCommitsBeforePush, findUserCommitsNeedingConsent } from './user-consent';
+import { rebaseWithoutCommitsRemovedByUser } from './drop-removed-commits';
+import { checkUserCommitsBeforePush, findUserCommitsNeedingPushConsent } from './user-consent';
 
 let project: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-const leave = () => dropCommitsRemovedByUser(chat, async () => null);
+const leave = () => rebaseWithoutCommitsRemovedByUser(chat, async () => null);
 const write = (name: string, text: string) => writeFile(join(chat, name), text);
 const stateOf = () =>
   Promise.all([
@@ -58,7 +58,7 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
   expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
-  const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
+  const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   expect(commits.map(({ isRemoved }) => isRemoved)).toEqual([false]);
 
   // The user amends the commit again.
@@ -76,11 +76,11 @@ it('a rebased chat branch may replace its pushed version, unless others have add
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   const sent = await inChat('rev-parse', 'HEAD');
   await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
-  expect(await findReplaceableCommit(chat, 'vostrel/chat', sent)).toBe(sent);
+  expect(await getRemoteCommitIfForcePushIsSafe(chat, 'vostrel/chat', sent)).toBe(sent);
   const theirs = await inChat('commit-tree', 'HEAD^{tree}', '-p', sent, '-m', 'Theirs');
   await inChat('update-ref', '-m', 'pull', 'refs/heads/vostrel/chat', theirs);
   await inChat('reset', '-q', '--hard', 'main');
-  expect(await findReplaceableCommit(chat, 'vostrel/chat', theirs)).toBeUndefined();
+  expect(await getRemoteCommitIfForcePushIsSafe(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
 it('the rebase of a chat updates submodules, and ignores a stash that the user creates meanwhile', async () => {

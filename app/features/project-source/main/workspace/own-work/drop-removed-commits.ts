@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import {
   fetchSubmoduleCommitIfMissing,
-  findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
+  getNameOfUnfinishedGitOperation,
   hasGitEntry,
   returnOnGitError,
   runGit,
-  runGitListCommand,
+  runGitAndSplitOutputAtNul,
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
@@ -14,20 +14,20 @@ import { type GitCommitOptions, getMissingAuthorOptions } from '../../publishing
 import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
-import { resetSubmodule } from '../worktrees/reset-submodule';
+import { resetOrRemoveSubmodule } from '../worktrees/reset-submodule';
 import { findUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
 function getRebaseArguments(branch: string, lastRemoved: string): string[] {
   return ['rebase', '--onto', branch, lastRemoved.slice(0, 10), '--autostash', '--rebase-merges'];
 }
-export const getRebaseCommand = (branch: string, lastRemoved: string): string =>
-  ['git', ...getRebaseArguments(branch, lastRemoved)].join(' ');
+export const getCommandToDropCommits = (newBaseBranch: string, lastCommitToDrop: string): string =>
+  ['git', ...getRebaseArguments(newBaseBranch, lastCommitToDrop)].join(' ');
 
 /** Lists the submodules that differ between two commits. Throws an error if one of them can't be updated. */
 async function listChangedSubmodules(worktree: string, from: string, to: string) {
   const list = ['diff-tree', '-r', ...RAW_LIST, from, to, '--'];
-  const fields = await runGitListCommand(list, worktree, { encoding: 'latin1' });
+  const fields = await runGitAndSplitOutputAtNul(list, worktree, { encoding: 'latin1' });
   const names: string[] = [];
   for (const [index, field] of fields.entries()) {
     const [mode, newMode, , commit = ''] = field.split(' ');
@@ -79,7 +79,7 @@ async function rebase(
     await git(...identityOptions, ...setting, ...getRebaseArguments(branch, lastRemoved));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
-    if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
+    if (!getNameOfUnfinishedGitOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
   // With `--autostash`, a rebase succeeds even if the uncommitted changes conflict, and leaves them in a stash.
@@ -93,14 +93,14 @@ async function rebase(
       'After the rebase, the uncommitted changes could not be restored because of conflicts.',
     );
   }
-  for (const name of submodules) await resetSubmodule(worktree, name);
+  for (const name of submodules) await resetOrRemoveSubmodule(worktree, name);
 }
 
 /**
  * Rebases a chat's work without the commits that the user has removed from their own branch. If that fails, returns
  * instructions for the agent. The caller must hold the checkout's lock, and no agent may be working.
  */
-export async function dropCommitsRemovedByUser(
+export async function rebaseWithoutCommitsRemovedByUser(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
@@ -116,7 +116,7 @@ export async function dropCommitsRemovedByUser(
   } catch (error) {
     console.warn(`Could not rebase ${worktree} without the user's removed commits:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
-    const command = getRebaseCommand(branch, lastRemoved);
+    const command = getCommandToDropCommits(branch, lastRemoved);
     const instruction = `This chat still has commits that I removed from ${branch}: ${subjects}. To remove them here, too, run ${command} and resolve the conflicts. If changes from merge commits get lost, restore them.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }

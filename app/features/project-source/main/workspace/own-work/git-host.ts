@@ -8,7 +8,7 @@ import {
   parseGitHubRepositoryFullName,
   parseRepositoryAddress,
 } from '../../../../../../base/node/github-repository-name';
-import { BASE_SETTINGS, parseBranchBases } from '../branch-base';
+import { BASE_SETTINGS, parseBaseBranchSettings } from '../branch-base';
 
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
@@ -44,7 +44,7 @@ export async function findGitHost(checkout: string, pushedBranch = '') {
       : parseGitHubRepositoryFullName(value) !== null,
   );
   const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
-  return { remotes: [...new Set(names)], bases: parseBranchBases(output) };
+  return { remotes: [...new Set(names)], bases: parseBaseBranchSettings(output) };
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */

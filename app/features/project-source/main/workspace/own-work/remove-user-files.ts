@@ -6,10 +6,10 @@ import {
   parseRawDiffOutput,
   RAW_LIST,
   readUncommittedVersions,
-  storeUncommittedVersions,
+  storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
 } from '../worktrees/file-versions';
-import { isSubmodule, resetSubmodule } from '../worktrees/reset-submodule';
+import { isSubmodule, resetOrRemoveSubmodule } from '../worktrees/reset-submodule';
 import { type StashCommit, saveStashCommit } from '../worktrees/stash-commit';
 import { isDeleted, type UserFile } from './user-files';
 
@@ -40,7 +40,7 @@ export async function undoUserChanges(worktree: string, files: ReadonlyMap<strin
   const kept: LeftOut[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of files) {
-    const work = isSubmodule(version) ? await resetSubmodule(worktree, name) : null;
+    const work = isSubmodule(version) ? await resetOrRemoveSubmodule(worktree, name) : null;
     if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
     if (!isSubmodule(version)) versions.set(name, version);
   }
@@ -52,7 +52,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const stagedTree = await git(['write-tree']);
-  const { versions, tree: currentTree } = await storeUncommittedVersions(worktree, names);
+  const { versions, tree: currentTree } = await storeUncommittedFilesAsGitObjects(worktree, names);
   if (names.some((name) => versions.get(name) !== files.get(name))) {
     throw new Error('The chat’s files changed in the meantime. Try again.');
   }
@@ -60,7 +60,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   const keepMissing = async (some: FileVersions, keptTree?: string) => {
     const missing = await listLost(worktree, head, some);
     if (missing.length === 0) return;
-    const tree = keptTree ?? (await storeUncommittedVersions(worktree, missing)).tree;
+    const tree = keptTree ?? (await storeUncommittedFilesAsGitObjects(worktree, missing)).tree;
     const state = { head, files: tree, staged: `${head}^{tree}` };
     const stash = await saveStashCommit(git, state, STASH_TITLE);
     kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });

@@ -11,8 +11,8 @@ import {
 } from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
 import { saveChatStartCommit } from './chat-records';
-import { dropCommitsRemovedByUser } from './drop-removed-commits';
-import { findUserCommitsNeedingConsent, prepareUserFilesForCommit } from './user-consent';
+import { rebaseWithoutCommitsRemovedByUser } from './drop-removed-commits';
+import { findUserCommitsNeedingPushConsent, keepOrRemoveUserFiles } from './user-consent';
 import { listStagedFiles } from './user-files';
 
 const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
@@ -50,15 +50,15 @@ async function showKept(note: string | null): Promise<string> {
 
 /** Returns the names of the uncommitted files that the user is asked about before a commit of all or some of them. */
 async function askAboutFiles(staged?: string[]): Promise<string[]> {
-  const { question } = await prepareUserFilesForCommit(chat, undefined, { staged, isSent });
+  const { question } = await keepOrRemoveUserFiles(chat, undefined, { staged, isSent });
   return question?.ownFiles ?? [];
 }
 
 const answer = (names: string[], takesAlong: boolean) =>
-  prepareUserFilesForCommit(chat, { names, takesAlong }, { isSent });
+  keepOrRemoveUserFiles(chat, { names, takesAlong }, { isSent });
 
 const countAskedCommits = async () =>
-  (await findUserCommitsNeedingConsent(chat, isSent)).commits.length;
+  (await findUserCommitsNeedingPushConsent(chat, isSent)).commits.length;
 
 async function commitAll(message = 'All') {
   await inChat('add', '--all');
@@ -115,7 +115,7 @@ describe('an uncommitted edit of a committed file', () => {
     await inProject('stash', '-q');
     await write('long.ts', `typo\n${LINES}`);
     await inProject('commit', '-qa', '--amend', '--no-edit');
-    expect(await dropCommitsRemovedByUser(chat, async () => null)).toBeNull();
+    expect(await rebaseWithoutCommitsRemovedByUser(chat, async () => null)).toBeNull();
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
@@ -152,7 +152,7 @@ describe('a file that the user has never committed', () => {
     const staged = await listStagedFiles(chat);
     expect(await askAboutFiles(staged)).toEqual(['mine.ts']);
     const leaveOut = { names: ['mine.ts'], takesAlong: false };
-    const { note } = await prepareUserFilesForCommit(chat, leaveOut, { staged, isSent });
+    const { note } = await keepOrRemoveUserFiles(chat, leaveOut, { staged, isSent });
     expect(await inChat('status', '--porcelain')).toBe('?? chat.ts');
     expect(await showKept(note)).toBe('two');
   });
@@ -198,7 +198,7 @@ describe('a file that the user has never committed', () => {
       await inProject('merge', '-q', 'vostrel/first');
       await startChat('second');
       await commitAll();
-      const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
+      const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
       const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
       expect(commits.map(({ subject }) => subject)).toEqual(expected);
     },
@@ -280,7 +280,7 @@ it('after the agent has undone an unpushed commit, only the user’s files in th
   await writeFile(join(chat, 'first.ts'), 'done again');
   expect(await askAboutFiles()).toEqual(['mine.ts']);
   await commitAll();
-  const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
+  const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
   expect(commits.map(({ subject }) => subject)).toEqual(['All (with your mine.ts)']);
 });
 

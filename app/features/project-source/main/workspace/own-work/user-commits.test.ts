@@ -11,15 +11,15 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { storeBranchBase } from '../branch-base';
-import { recordUserChanges } from './carried-files';
+import { recordCopiedUserChanges } from './carried-files';
 import { saveChatStartCommit } from './chat-records';
 import { findUserCommits } from './user-commits';
 import {
   checkUserCommitsBeforePush,
   explainRemovedCommits,
-  findUserCommitsNeedingConsent,
+  findUserCommitsNeedingPushConsent,
 } from './user-consent';
-import { findUserFiles } from './user-files';
+import { findFilesWithUserChanges } from './user-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
@@ -45,7 +45,7 @@ const find = async () => {
 
 /** Lists the files in the chat's commits that need the user's consent. */
 async function filesOf(): Promise<string[]> {
-  const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
+  const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
 }
 /** Runs a shell script in the worktree, as an agent does. */
@@ -348,7 +348,7 @@ it('the user is asked about files from their unpushed commits, even if the agent
     expect([script, await filesOf()]).toEqual([script, ownFiles]);
   }
   await inShell('git reset -q --hard before; git reset -q --soft origin/main');
-  expect([...(await findUserFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
+  expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
 });
 
 it('if the agent cherry-picks commits that the user created after the chat began, the user is asked about them', async () => {
@@ -375,7 +375,7 @@ it('the user is asked about their uncommitted files if the agent has committed c
     await rm(join(folder, 'mine.txt'));
   }
   const carried = { files: [...added, ...changed, 'mine.txt'], added, submodules: [] };
-  await recordUserChanges(project, chat, carried, { commit: 'HEAD' });
+  await recordCopiedUserChanges(project, chat, carried, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
   // A file that the agent has both moved and changed isn't recognized as the user's own.
   await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
@@ -402,7 +402,7 @@ it('the user is asked about an uncommitted file that the agent has included in a
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
   const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
-  await recordUserChanges(project, chat, carried, { commit: 'HEAD' });
+  await recordCopiedUserChanges(project, chat, carried, { commit: 'HEAD' });
   await commitFile(colleague, 'new.txt', 'new');
   await runGit(['pull', '-q', '--rebase'], colleague);
   await runGit(['push', '-q'], colleague);
@@ -420,7 +420,7 @@ it.each(['this chat', 'another chat'])(
     for (const folder of [project, worktree])
       await writeFile(join(folder, 'prices.txt'), 'Private\n');
     const carried = { files: ['prices.txt'], added: ['prices.txt'], submodules: [] };
-    await recordUserChanges(project, worktree, carried, { commit: 'HEAD' });
+    await recordCopiedUserChanges(project, worktree, carried, { commit: 'HEAD' });
     // The agent squashes the user's commits together with the uncommitted file.
     await runGit(['reset', '-q', '--soft', 'origin/main'], worktree);
     await runGit(['add', '-A'], worktree);

@@ -11,7 +11,7 @@ import { findStarterCommit } from '../../starters/starter-baseline';
 import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
-import { findCommitsMissingFrom } from './changed-lines';
+import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, type GitHost, getRemoteRefs } from './git-host';
 import { findUserFilesInCommits, type UserFile } from './user-files';
@@ -134,7 +134,7 @@ async function findMissing(checkout: string, ids: readonly string[], branch: str
   const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
   const unreachable = new Set(splitLines(await runGit(list, checkout)));
   const candidates = ids.filter((id) => unreachable.has(id));
-  return findCommitsMissingFrom(checkout, candidates, [branch]);
+  return findUnmergedCommits(checkout, candidates, [branch]);
 }
 
 /** Finds the commits that a chat began with, but that the user has since removed from the project. */
@@ -171,7 +171,7 @@ async function findRemoved(
   if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;
   const changedIds = getIds(removed).filter(isChangedByChat);
   const startCommit = getIds(before).slice(0, 1);
-  const chatWork = await findCommitsMissingFrom(checkout, changedIds, startCommit);
+  const chatWork = await findUnmergedCommits(checkout, changedIds, startCommit);
   return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
@@ -201,8 +201,8 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const compared = [...files].flatMap(([id, ownFiles]) => (ownFiles.length === 0 ? id : []));
   const madeIds = compared.slice(0, MAX_CHAT_COMMITS);
   const missing = new Set([
-    ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),
-    ...(await findCommitsMissingFrom(checkout, later, sentRefs, madeIds)),
+    ...(await findUnmergedCommits(checkout, getIds(open.filter(isInitial)), sentRefs)),
+    ...(await findUnmergedCommits(checkout, later, sentRefs, madeIds)),
   ]);
   const own = open.filter(({ id }) => missing.has(id));
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];

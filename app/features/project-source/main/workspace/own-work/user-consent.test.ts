@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
+import type { GitOperation, UserFilesDecision } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { createTemporaryFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { hasExternalRemote } from '../../publishing/external-remotes';
@@ -35,7 +35,7 @@ beforeEach(async () => {
   await copyCheckoutState(project, chat);
 });
 
-function act(operation: GitOperation, ownFiles?: OwnFilesAnswer, sendsOwnCommits = false) {
+function act(operation: GitOperation, ownFiles?: UserFilesDecision, sendsOwnCommits = false) {
   const isProjectRootRegistered = () => true;
   return runGitActionForProject(
     {

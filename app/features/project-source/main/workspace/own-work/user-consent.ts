@@ -3,48 +3,53 @@ import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import {
-  describeUserFiles,
+  describeUserFilesToConfirm,
   MAX_NAMES_IN_QUESTION,
-  type OwnFilesAnswer,
-  type OwnFilesQuestion,
+  type UserFilesDecision,
+  type UserFilesToConfirm,
 } from '../../../contract/git-actions';
 import { formatCommitSubjects, MAX_NAMED_COMMITS } from '../../publishing/commit-subjects';
 import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import { approveFilesForCommits, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
-import { readFilesLeftOutOfAllChats, writeFilesLeftOutOfAllChats } from './chat-records';
-import { getRebaseCommand } from './drop-removed-commits';
+import { allowFilesInCommits, markFilesRemoved, readFilesAllowedInCommits } from './carried-files';
+import { readFilesChatsMustNotCommit, recordFilesChatsMustNotCommit } from './chat-records';
+import { getCommandToDropCommits } from './drop-removed-commits';
 import { undoUserChanges } from './remove-user-files';
 import { findUserCommits, type UserCommit, type UserCommits } from './user-commits';
-import { createPushedFileCheck, findUserFiles, parseFileOrigin, type UserFile } from './user-files';
+import {
+  createCheckForPushedUserFile,
+  findFilesWithUserChanges,
+  parseFileVersion,
+  type UserFile,
+} from './user-files';
 
 /** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
-export type CanReachExternalHost = (checkout: string) => Promise<boolean>;
+export type IsSentToExternalHost = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, UserFile>;
 
 const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
-  isAdded ? parseFileOrigin(origin)[0] : origin;
+  isAdded ? parseFileVersion(origin)[0] : origin;
 
 /**
  * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
  * Returns the files to ask about, and those that the user has decided to leave out of all chats.
  */
-async function findUnsettled(checkout: string, isSent: CanReachExternalHost, staged?: string[]) {
+async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, staged?: string[]) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
-  const own = await findUserFiles(checkout);
+  const own = await findFilesWithUserChanges(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
-  const agreed = await readApprovedFiles(checkout);
+  const agreed = await readFilesAllowedInCommits(checkout);
   const secrets = await listNewEnvFiles(checkout);
   const isOpen = (name: string, { origin }: UserFile) =>
     !agreed.has(origin) && !secrets.has(decodeGitPath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const keys = await readFilesLeftOutOfAllChats(checkout);
-  const isOnHost = await createPushedFileCheck(checkout);
+  const keys = await readFilesChatsMustNotCommit(checkout);
+  const isOnHost = await createCheckForPushedUserFile(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && keys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(open, isLeftOut);
@@ -67,10 +72,10 @@ async function findUnsettled(checkout: string, isSent: CanReachExternalHost, sta
 /** Finds the user's own files that may only be committed if the user agrees. */
 export async function findUserFilesNeedingConsent(
   checkout: string,
-  canReachExternalHost: CanReachExternalHost,
+  isSentToExternalHost: IsSentToExternalHost,
   staged?: string[],
 ) {
-  const { asked } = await findUnsettled(checkout, canReachExternalHost, staged);
+  const { asked } = await findUnsettled(checkout, isSentToExternalHost, staged);
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
@@ -85,8 +90,8 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
   const kept = await undoUserChanges(checkout, files);
-  const originalNames = Array.from(files.values(), ({ origin }) => parseFileOrigin(origin)[0]);
-  await markFilesAsLeftOut(checkout, originalNames);
+  const originalNames = Array.from(files.values(), ({ origin }) => parseFileVersion(origin)[0]);
+  await markFilesRemoved(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
@@ -98,20 +103,20 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
-export const listFilesLeftOutOfCommit = async (checkout: string, isSent: CanReachExternalHost) =>
+export const listFilesNotToCommit = async (checkout: string, isSent: IsSentToExternalHost) =>
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function removeExcludedFilesFromWorktree(
+export async function removeFilesChatsMustNotCommit(
   checkout: string,
-  canReachExternalHost: CanReachExternalHost,
+  isSentToExternalHost: IsSentToExternalHost,
   staged?: string[],
 ) {
-  return leaveOut(checkout, (await findUnsettled(checkout, canReachExternalHost, staged)).leftOut);
+  return leaveOut(checkout, (await findUnsettled(checkout, isSentToExternalHost, staged)).leftOut);
 }
 
 interface ConsentOptions {
-  isSent: CanReachExternalHost;
+  isSent: IsSentToExternalHost;
   /** The files to commit, if not all changes are committed. */
   staged?: string[];
   /** Whether the user has agreed to push the commits that the last question named. */
@@ -123,48 +128,48 @@ interface ConsentOptions {
 async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
-  if (takesAlong) await approveFilesForCommits(checkout, origins);
-  const leftOutKeys = new Set(await readFilesLeftOutOfAllChats(checkout));
+  if (takesAlong) await allowFilesInCommits(checkout, origins);
+  const leftOutKeys = new Set(await readFilesChatsMustNotCommit(checkout));
   for (const key of files.map(getLeftOutKey)) {
     if (takesAlong) leftOutKeys.delete(key);
     else leftOutKeys.add(key);
   }
-  await writeFilesLeftOutOfAllChats(checkout, leftOutKeys);
+  await recordFilesChatsMustNotCommit(checkout, leftOutKeys);
 }
 
 /**
  * Keeps or removes the user's own files before a commit, as the user has decided, or returns a question about them. The
  * caller must hold the checkout's lock.
  */
-export async function prepareUserFilesForCommit(
+export async function keepOrRemoveUserFiles(
   checkout: string,
-  answer: OwnFilesAnswer | undefined,
+  userDecision: UserFilesDecision | undefined,
   { staged, isSent }: ConsentOptions,
-): Promise<{ question: OwnFilesQuestion | null; note: string | null }> {
+): Promise<{ question: UserFilesToConfirm | null; note: string | null }> {
   const { asked, leftOut } = await findUnsettled(checkout, isSent, staged);
   const ownFiles = [...asked.keys()].map(decodeGitPath);
-  const answeredNames = new Set(answer?.names);
+  const answeredNames = new Set(userDecision?.names);
   if (ownFiles.some((name) => !answeredNames.has(name))) {
     const reworked = await filterFiles(asked, (_, { isReworked }) => isReworked);
     const reworkedFiles = [...reworked.keys()].map(decodeGitPath);
     const question = { ownFiles, ...(reworkedFiles.length > 0 && { reworkedFiles }) };
     return { question, note: null };
   }
-  const takesAlong = answer?.takesAlong === true;
+  const takesAlong = userDecision?.takesAlong === true;
   await saveAnswer(checkout, [...asked.values()], takesAlong);
   const note = await leaveOut(checkout, leftOut, takesAlong ? undefined : asked);
   return { question: null, note };
 }
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
-export function createUserFilesConsentFailure(question: OwnFilesQuestion) {
-  const error = `${describeUserFiles(question)} Before committing, choose whether to include these files.`;
-  return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
+export function createMissingConsentFailure(userFiles: UserFilesToConfirm) {
+  const error = `${describeUserFilesToConfirm(userFiles)} Before committing, choose whether to include these files.`;
+  return { ...createIpcFailure(error, 'OWN_FILES'), ...userFiles };
 }
 
 /** The IDs of the commits that the user has agreed to push. */
 const agreedCommits = new Set<string>();
-export const approveCommits = (...commitIds: string[]) => {
+export const rememberPushApproval = (...commitIds: string[]) => {
   for (const id of commitIds) agreedCommits.add(id);
 };
 
@@ -179,15 +184,15 @@ function describeCommit({ subject, files }: UserCommit): string {
 }
 
 /** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
-export async function findUserCommitsNeedingConsent(
+export async function findUserCommitsNeedingPushConsent(
   checkout: string,
-  canReachExternalHost: CanReachExternalHost,
-  isPush = false,
+  isSentToExternalHost: IsSentToExternalHost,
+  usesPushRemote = false,
 ) {
-  const userCommits = await findUserCommits(checkout, isPush);
-  const agreed = await readApprovedFiles(checkout);
+  const userCommits = await findUserCommits(checkout, usesPushRemote);
+  const agreed = await readFilesAllowedInCommits(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
-  const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
+  const isOnHost = hasFiles ? await createCheckForPushedUserFile(checkout) : undefined;
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unasked = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
@@ -196,7 +201,7 @@ export async function findUserCommitsNeedingConsent(
     const own = { ...commit, ...(files && { files }) };
     return [{ ...own, subject: describeCommit(own) }];
   });
-  const commits = unasked.length > 0 && (await canReachExternalHost(checkout)) ? unasked : [];
+  const commits = unasked.length > 0 && (await isSentToExternalHost(checkout)) ? unasked : [];
   const wasAsked = commits.every(({ id }) => namedCommits.has(id));
   for (const { id } of commits) namedCommits.add(id);
   return { ...userCommits, commits, wasAsked };
@@ -209,7 +214,7 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const reason = `You removed commits ${source}, but this chat still has them: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
   if (lastRemoved) {
-    const command = getRebaseCommand(branch, lastRemoved);
+    const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
     return createIpcFailure(message, 'TAKEN_BACK');
   }
@@ -223,12 +228,12 @@ export async function checkUserCommitsBeforePush(
   checkout: string,
   { isSent, sendsOwnCommits, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
-  const userCommits = await findUserCommitsNeedingConsent(checkout, isSent, isPush);
+  const userCommits = await findUserCommitsNeedingPushConsent(checkout, isSent, isPush);
   const { branch, commits, isHostEmpty, otherRemote, wasAsked } = userCommits;
   const refusal = explainRemovedCommits(userCommits);
   if (refusal || commits.length === 0) return refusal;
   if (sendsOwnCommits && wasAsked) {
-    approveCommits(...commits.map(({ id }) => id));
+    rememberPushApproval(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
     await saveAnswer(checkout, files, true);
     return null;
@@ -256,14 +261,14 @@ export async function checkUserCommitsBeforePush(
  * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
  * from other devices, which can't show the question. In the project folder, the user can always push.
  */
-export async function assertNoConsentNeeded(
+export async function assertCommitNeedsNoUserConsent(
   checkout: string,
-  { isSending, ...extent }: ConsentOptions & { isSending: boolean },
+  { isAlsoPushed, ...consentOptions }: ConsentOptions & { isAlsoPushed: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
-  const { question } = await prepareUserFilesForCommit(checkout, undefined, extent);
+  const { question } = await keepOrRemoveUserFiles(checkout, undefined, consentOptions);
   const refusal = question
-    ? createUserFilesConsentFailure(question)
-    : isSending && (await checkUserCommitsBeforePush(checkout, extent));
+    ? createMissingConsentFailure(question)
+    : isAlsoPushed && (await checkUserCommitsBeforePush(checkout, consentOptions));
   if (refusal) throw new Error(refusal.error);
 }

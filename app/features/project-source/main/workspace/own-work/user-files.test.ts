@@ -10,17 +10,17 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
-import { readUserChangeRecords } from './carried-files';
+import { readCopiedUserChanges } from './carried-files';
 import { undoUserChanges } from './remove-user-files';
-import { findUnchangedUserFiles, findUserFiles } from './user-files';
+import { findFilesWithUserChanges, findUserFilesUnchangedByChat } from './user-files';
 
 let project: string;
 let chat: string;
 const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
-const namesOf = async () => [...(await findUnchangedUserFiles(chat)).keys()].sort();
+const namesOf = async () => [...(await findUserFilesUnchangedByChat(chat)).keys()].sort();
 async function remove() {
-  const [kept = null] = await undoUserChanges(chat, await findUserFiles(chat));
+  const [kept = null] = await undoUserChanges(chat, await findFilesWithUserChanges(chat));
   return kept;
 }
 
@@ -50,7 +50,7 @@ it('the user’s uncommitted files in a chat count as their own until the chat c
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'notes/mine.md']);
   await runGit(['commit', '-qm', 'Notes', 'notes'], chat);
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts']);
-  expect(await findUnchangedUserFiles(project)).toEqual(new Map());
+  expect(await findUserFilesUnchangedByChat(project)).toEqual(new Map());
 });
 
 it('removing the user’s own files from a chat keeps the chat’s own changes and ignored files', async () => {
@@ -107,7 +107,7 @@ it('files that the user has never committed are found after the agent has change
   await rename(join(chat, 'notes/long.md'), join(chat, 'docs/long.md'));
   await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
   await runGit(['add', 'docs', 'renamed.ts'], chat);
-  const own = await findUserFiles(chat);
+  const own = await findFilesWithUserChanges(chat);
   const reworked = [...own].filter(([, { isReworked }]) => isReworked).map(([name]) => name);
   expect(reworked.sort()).toEqual(['copy.md', 'docs/long.md', 'notes/mine.md']);
   expect(await namesOf()).toEqual(['empty.md', 'gone.ts']);
@@ -123,7 +123,7 @@ it('files that the user has never committed are found after the agent has change
   await runGit(['add', 'empty.md'], chat);
   await runGit(['commit', '-qm', 'Yes'], chat);
   await write(chat, 'empty.md', 'by the agent');
-  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual([]);
 });
 
 it('a committed file that the agent has moved isn’t the user’s own, even if the user has a copy of it', async () => {
@@ -141,7 +141,7 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
   await runGit(['reset', '-q', '--soft', host], chat);
   await write(chat, 'mine.md', '# private');
   await runGit(['add', '-N', '.'], chat);
-  const own = await findUserFiles(chat);
+  const own = await findFilesWithUserChanges(chat);
   expect([...own.keys()].sort()).toEqual(['docs.md', 'guide.md', 'licence.bak', 'mine.md']);
   await remove();
   expect(await statusOf(chat)).toBe('R  licence.md -> LICENCE');
@@ -149,7 +149,7 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
 });
 
 it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
-  const own = await findUnchangedUserFiles(chat);
+  const own = await findUserFilesUnchangedByChat(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
   await expect(undoUserChanges(chat, own)).rejects.toThrow('changed in the meantime');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
@@ -158,7 +158,7 @@ it('the user’s own files aren’t removed from a chat if the agent has changed
 
 it('lists of the user’s files from earlier Vostrel versions are read, and outdated copies are deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readUserChangeRecords(chat);
+  const { versions } = await readCopiedUserChanges(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));
@@ -173,7 +173,7 @@ it('lists of the user’s files from earlier Vostrel versions are read, and outd
   const restarted = await import('./user-files');
   await write(chat, 'notes/mine.md', '# private');
   await write(chat, 'page.ts', 'done');
-  expect([...(await restarted.findUserFiles(chat)).keys()].sort()).toEqual([
+  expect([...(await restarted.findFilesWithUserChanges(chat)).keys()].sort()).toEqual([
     'begun.ts',
     'gone.ts',
     'notes/mine.md',

@@ -16,12 +16,12 @@ import {
 import { isSubmodule } from '../worktrees/reset-submodule';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
-  type CarriedChanges,
-  readApprovedFiles,
-  readUserChangeRecords,
-  readUserLineDigests,
+  type CopiedChanges,
+  readCopiedUserChanges,
+  readDigestsOfUserChanges,
+  readFilesAllowedInCommits,
 } from './carried-files';
-import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
+import { digestChangedLines, findBlobsWithOnlyKnownChanges } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
 
@@ -58,7 +58,7 @@ const getKey = (name: string, version: string): string => {
 
 function* selectOwnFiles(
   files: readonly ChatFile[],
-  { versions, added }: CarriedChanges,
+  { versions, added }: CopiedChanges,
   committedFiles: readonly string[],
   undoneChanges: readonly ChatFile[],
   ownContents: ReadonlySet<string>,
@@ -101,7 +101,7 @@ function* selectOwnFiles(
     own.push({
       ...file,
       origin,
-      isAdded: added.has(parseFileOrigin(origin)[0]),
+      isAdded: added.has(parseFileVersion(origin)[0]),
       isReworked: origin !== `${name}\n${version}` && !isEdit,
       renamed: renamed.get(origin),
     });
@@ -128,7 +128,7 @@ async function findFilesOfOtherChats(
     const ids = new Set(commits.flatMap(({ id, author }) => (ofChat.has(author) ? id : [])));
     const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
     const own = await findOwn(worktree, listFiles, [...ids], chat);
-    const approved = own.length > 0 ? await readApprovedFiles(chat) : new Set();
+    const approved = own.length > 0 ? await readFilesAllowedInCommits(chat) : new Set();
     return own.filter(({ origin }) => !approved.has(origin));
   });
   return files.flat();
@@ -154,11 +154,11 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
 /** Finds the files of a chat that contain the user's own changes. */
 async function findOwn(
   worktree: string,
-  listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
+  listFiles: (carried: CopiedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readUserChangeRecords(recordOwner, worktree);
+  const carried = await readCopiedUserChanges(recordOwner, worktree);
   const { versions, added } = carried;
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
@@ -176,13 +176,13 @@ async function findOwn(
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
-  const ownLines = new Set([...(await readUserLineDigests(recordOwner)), ...undoneLines]);
-  const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
+  const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
+  const ownContents = await findBlobsWithOnlyKnownChanges(ownLines, { worktree, names, commits });
   return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
-function* parseStatus(entries: readonly string[], { versions, added }: CarriedChanges) {
+function* parseStatus(entries: readonly string[], { versions, added }: CopiedChanges) {
   const files = new Map<string, boolean>();
   for (const entry of entries) {
     yield;
@@ -197,7 +197,9 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
 }
 
 /** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
-export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
+export async function findFilesWithUserChanges(
+  worktree: string,
+): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, async (carried) => {
     const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
@@ -216,8 +218,8 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
 }
 
 /** Finds the user's own uncommitted files that the chat has neither changed nor moved. */
-export const findUnchangedUserFiles = async (worktree: string) =>
-  filterFiles(await findUserFiles(worktree), (_, { isReworked }) => !isReworked);
+export const findUserFilesUnchangedByChat = async (worktree: string) =>
+  filterFiles(await findFilesWithUserChanges(worktree), (_, { isReworked }) => !isReworked);
 
 /** Lists the staged files. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
@@ -240,9 +242,9 @@ export async function findUserFilesInCommits(
 }
 
 /** Separates the name and the version in the `origin` of a file. */
-export function parseFileOrigin(origin: string): [name: string, version: string] {
-  const end = origin.lastIndexOf('\n');
-  return [origin.slice(0, end), origin.slice(end + 1)];
+export function parseFileVersion(nameAndVersion: string): [name: string, version: string] {
+  const end = nameAndVersion.lastIndexOf('\n');
+  return [nameAndVersion.slice(0, end), nameAndVersion.slice(end + 1)];
 }
 
 function* indexChanges(
@@ -261,7 +263,7 @@ function* indexChanges(
  * Returns a function that checks whether one of the user's files was pushed after the chat began. Ignores other chats'
  * branches, because the user agrees separately for each chat.
  */
-export async function createPushedFileCheck(worktree: string) {
+export async function createCheckForPushedUserFile(worktree: string) {
   const first = await readChatStartCommit(worktree);
   const { branch } = await readHead(worktree);
   const { remotes } = await findGitHost(worktree);
@@ -276,6 +278,6 @@ export async function createPushedFileCheck(worktree: string) {
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileOrigin(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileVersion(origin)));
   };
 }

@@ -1,7 +1,7 @@
 import {
+  type AssignedWorktree,
   assignWorktreeToConversation,
-  type BoundWorktree,
-  type ConversationBinding,
+  type WorktreeAssignmentStore,
 } from './bind-worktree';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 
@@ -24,8 +24,8 @@ export interface WorktreeActivation {
 /** Moves a conversation to a new worktree, which starts as a copy of its previous checkout. */
 export async function activateConversationWorktree(
   { projectPath, trunk, carryFrom, fixedStartPoint, noCopy }: WorktreeActivation,
-  services: WorktreeServices & ConversationBinding,
-): Promise<BoundWorktree> {
+  services: WorktreeServices & WorktreeAssignmentStore,
+): Promise<AssignedWorktree> {
   const request = { originalProjectPath: projectPath, baseBranch: trunk, createBranch: true };
   const startingState = fixedStartPoint ? { startPoint: fixedStartPoint } : { carryFrom, noCopy };
   const creation = await createOrRepairWorktree({ ...request, ...startingState }, services);

@@ -5,14 +5,14 @@ import { conversationMatchesWorktreeContext } from '../git-context';
 import type { WorktreeCreation } from './create-worktree';
 
 /** Functions that store which worktree a conversation uses, and that read it back. */
-export interface ConversationBinding {
+export interface WorktreeAssignmentStore {
   persist: (context: GitContext) => Promise<ConversationRecord>;
   /** Reads the conversation from the cloud service. Throws if the service doesn't respond. */
   readBack: () => Promise<ConversationRecord>;
-  onUnconfirmed?: (creation: WorktreeCreation) => Promise<void>;
+  onAssignmentUncertain?: (creation: WorktreeCreation) => Promise<void>;
 }
 
-export interface BoundWorktree {
+export interface AssignedWorktree {
   context: GitContext;
   conversation: ConversationRecord;
 }
@@ -23,8 +23,8 @@ export interface BoundWorktree {
  */
 export async function assignWorktreeToConversation(
   creation: WorktreeCreation,
-  { persist, readBack, onUnconfirmed }: ConversationBinding,
-): Promise<BoundWorktree> {
+  { persist, readBack, onAssignmentUncertain }: WorktreeAssignmentStore,
+): Promise<AssignedWorktree> {
   const { context, rollback } = creation;
   const isBound = (conversation: ConversationRecord) =>
     conversationMatchesWorktreeContext(conversation, context);
@@ -38,7 +38,7 @@ export async function assignWorktreeToConversation(
   }
   try {
     const conversation = await readBack().catch(async (error) => {
-      await onUnconfirmed?.(creation);
+      await onAssignmentUncertain?.(creation);
       throw error;
     });
     if (isBound(conversation)) return { context, conversation };

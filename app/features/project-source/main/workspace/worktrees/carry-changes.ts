@@ -10,8 +10,8 @@ import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node
 import {
   fetchSubmoduleCommitIfMissing,
   findGitFolder,
-  findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
+  getNameOfUnfinishedGitOperation,
   hasEverUsedSubmoduleCommit,
   hasGitEntry,
   runGitCommand,
@@ -253,7 +253,7 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
     ...(await readCommits('REVERT_HEAD')),
   ];
   // Reads `REBASE_HEAD` only during a rebase, because this file may be left over from an earlier one.
-  if (findUnfinishedOperation(source) === 'rebase') {
+  if (getNameOfUnfinishedGitOperation(source) === 'rebase') {
     pickedCommits.push(...(await readCommits('REBASE_HEAD')));
   }
 

@@ -7,7 +7,7 @@ import {
   getWorktreesFolder,
   isChatWorktree,
   type ListedWorktree,
-  readCheckoutFolders,
+  readCheckoutAndGitFolderPaths,
   returnOnGitError,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
@@ -40,7 +40,7 @@ async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
 
 /** Returns the real paths of a checkout and its git folders. */
 export const resolveCheckoutAndGitFolders = (folder: string) =>
-  readCheckoutFolders((args) => run('git', args, folder));
+  readCheckoutAndGitFolderPaths((args) => run('git', args, folder));
 
 /**
  * Returns the checkout from which a worktree was created. Never returns a bare repository, because most git commands

@@ -1,5 +1,5 @@
 import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
-import { runGitListCommand } from '../../../../../../base/node/git';
+import { runGitAndSplitOutputAtNul } from '../../../../../../base/node/git';
 import { RAW_LIST } from './file-versions';
 
 export interface CommitChange {
@@ -56,6 +56,6 @@ export async function listCommitChanges(
 ): Promise<CommitChange[]> {
   if (commits.length === 0) return [];
   const input = `${commits.join('\n')}\n`;
-  const fields = await runGitListCommand(LIST, worktree, { input, encoding: 'latin1' });
+  const fields = await runGitAndSplitOutputAtNul(LIST, worktree, { input, encoding: 'latin1' });
   return runWithoutBlocking(parseChanges(fields));
 }

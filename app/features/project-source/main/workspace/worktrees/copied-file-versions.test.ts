@@ -8,7 +8,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { readCopiedFileVersions } from './copied-file-versions';
+import { readVersionsOfFilesBeingCopied } from './copied-file-versions';
 import { readUncommittedVersions } from './file-versions';
 
 it('the recorded version of a copied file is discarded if the file changes during the copy', async () => {
@@ -25,7 +25,7 @@ it('the recorded version of a copied file is discarded if the file changes durin
     finishCopy = resolve;
   });
   const read = (whenThere?: Promise<void>) =>
-    readCopiedFileVersions(project, names, { commit, whenCopied: whenThere });
+    readVersionsOfFilesBeingCopied(project, names, { commit, whenCopied: whenThere });
 
   const late = read(copied);
   const versions = await readUncommittedVersions(project, names);

@@ -4,8 +4,8 @@ import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { joinGitPath } from '../checkpoints/checkpoint-git';
 import {
   type FileVersions,
-  type PendingWorktreeFiles,
   readUncommittedVersions,
+  type WorktreeCopyProgress,
 } from './file-versions';
 
 /**
@@ -15,7 +15,7 @@ import {
 function* readState(
   folder: string,
   names: readonly string[],
-  { commit, gone }: Pick<PendingWorktreeFiles, 'commit' | 'gone'>,
+  { commit, gone }: Pick<WorktreeCopyProgress, 'commit' | 'gone'>,
 ): PausableWork<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
@@ -44,23 +44,23 @@ const readings = new Map<string, Reading>();
  * Returns the versions of files that are being copied from another checkout to a new worktree. Chats that start at the
  * same time share the result. Returns null if one of the files has changed in the meantime.
  */
-export async function readCopiedFileVersions(
+export async function readVersionsOfFilesBeingCopied(
   sourceCheckout: string,
-  names: readonly string[],
-  { commit, whenCopied: filesCopied, gone }: PendingWorktreeFiles,
+  fileNames: readonly string[],
+  { commit, whenCopied, gone }: WorktreeCopyProgress,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithoutBlocking(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
+    runWithoutBlocking(readState(sourceCheckout, fileNames, { commit, gone })).catch(() => null);
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {
-    versions: readUncommittedVersions(sourceCheckout, names, { commit }).catch(() => null),
+    versions: readUncommittedVersions(sourceCheckout, fileNames, { commit }).catch(() => null),
     waitingChats: 0,
   };
   readings.set(state, reading);
   reading.waitingChats += 1;
   try {
-    await filesCopied;
+    await whenCopied;
     const versions = await reading.versions;
     return (await readCurrentState()) === state ? versions : null;
   } finally {

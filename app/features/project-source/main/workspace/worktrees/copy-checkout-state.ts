@@ -5,9 +5,9 @@ import { SharedRequests } from '../../../../../../base/common/single-flight';
 import {
   describeGitLockHolder,
   findGitFolder,
-  findUnfinishedOperation,
   getBranchName,
   getIndexLockPath,
+  getNameOfUnfinishedGitOperation,
   isChatWorktree,
   readCurrentBranch,
   removeStaleLock,
@@ -15,7 +15,7 @@ import {
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { readCheckedOutBranch } from '../branch-names';
-import { copyChatRecords, recordUserChanges } from '../own-work/carried-files';
+import { copyChatRecords, recordCopiedUserChanges } from '../own-work/carried-files';
 import { deleteChatRecords } from '../own-work/chat-records';
 import { run } from '../run-command';
 import {
@@ -50,7 +50,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
 
 /** Returns the old commit that `git bisect` has checked out in a folder, or null if there is none. */
 export async function findBisectedCommit(folder: string): Promise<string | null> {
-  if (findUnfinishedOperation(folder) !== 'bisect') return null;
+  if (getNameOfUnfinishedGitOperation(folder) !== 'bisect') return null;
   const { branch, commit } = await readHead(folder);
   return branch ? null : commit;
 }
@@ -126,7 +126,7 @@ async function recordCopiedChanges(
   source: string,
   worktree: string,
   { gone, toCopy, added, submodules }: UncommittedFiles,
-  pendingFiles: { commit: string; whenCopied: Promise<void> },
+  copyProgress: { commit: string; whenCopied: Promise<void> },
 ): Promise<void> {
   const changes = {
     files: [...new Set([...gone, ...toCopy])],
@@ -137,7 +137,10 @@ async function recordCopiedChanges(
   try {
     if (isChatWorktree(source)) await copyChatRecords(source, worktree);
     else {
-      await recordUserChanges(source, worktree, changes, { ...pendingFiles, gone: new Set(gone) });
+      await recordCopiedUserChanges(source, worktree, changes, {
+        ...copyProgress,
+        gone: new Set(gone),
+      });
     }
   } catch (error) {
     console.warn(`Could not save which of the user's changes were copied to ${worktree}:`, error);
@@ -154,10 +157,10 @@ async function copyState(
   const copyChanges = async () => {
     const files = await uncommittedFiles;
     const copy = checkout.then(() => copyUncommittedFiles(source, worktree, files));
-    const pendingFiles = commit && { commit, whenCopied: copy };
+    const copyProgress = commit && { commit, whenCopied: copy };
     await Promise.all([
       copy,
-      pendingFiles && recordCopiedChanges(source, worktree, files, pendingFiles),
+      copyProgress && recordCopiedChanges(source, worktree, files, copyProgress),
     ]);
   };
   // Checks out the commit and reads the uncommitted changes at the same time, because both take long in a large

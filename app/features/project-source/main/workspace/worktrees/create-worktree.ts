@@ -10,7 +10,7 @@ import {
   createIgnoreRule,
   findCheckoutProblem,
   findGitFolder,
-  flushWorktreeLinks,
+  flushNewWorktreeMetadataToDisk,
   getCheckoutRoot,
   getWorktreesFolder,
   hasGitCommandSucceeded,
@@ -26,7 +26,7 @@ import { applyPendingUpdates } from '../../merged-work/apply-pending-updates';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { waitForMainBranchSetup } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
-import { isFirstCommitMissing } from '../../starters/starter-baseline';
+import { isFirstCommitPending } from '../../starters/starter-baseline';
 import { storeBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
@@ -431,7 +431,7 @@ async function addWithFiles(
     await registerProjectRoot(made.path);
     // Deletes records that an earlier chat with the same worktree path may have left behind.
     if (made.hasCreatedBranch) await deleteChatRecords(made.path);
-    await flushWorktreeLinks(made.path);
+    await flushNewWorktreeMetadataToDisk(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, sourceState);
     if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
@@ -445,7 +445,7 @@ async function prepareRepository(
   folder: string,
   { ensureStarterBaseline, tellUser }: WorktreeServices,
 ): Promise<void> {
-  if (ensureStarterBaseline && (await isFirstCommitMissing(folder))) {
+  if (ensureStarterBaseline && (await isFirstCommitPending(folder))) {
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
   await waitForMainBranchSetup(folder);

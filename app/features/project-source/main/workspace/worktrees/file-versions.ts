@@ -166,7 +166,7 @@ export async function updateIndexFromFolder(
 }
 
 /** The commit of a new worktree, and a promise that is fulfilled when all files are copied. */
-export interface PendingWorktreeFiles {
+export interface WorktreeCopyProgress {
   commit: string;
   whenCopied?: Promise<void>;
   /**
@@ -183,7 +183,7 @@ async function compareWithCommit(
   folder: string,
   names: readonly string[],
   isStoring: boolean,
-  { commit, whenCopied: whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
+  { commit, whenCopied }: WorktreeCopyProgress = { commit: 'HEAD' },
 ): Promise<{ versions: FileVersions; tree: string }> {
   const temporaryFolder = await mkdtemp(join(tmpdir(), 'files-'));
   const variables = {
@@ -197,7 +197,7 @@ async function compareWithCommit(
   const git = gitIn(folder, { env });
   try {
     await git(['read-tree', commit]);
-    await whenThere;
+    await whenCopied;
     await updateIndexFromFolder(git, folder, names, isStoring ? [] : ['--info-only']);
     const differences = await git(['diff-index', '--cached', ...RAW_LIST, commit, '--']);
     const versions = await parseRawDiffOutput(differences);
@@ -212,10 +212,10 @@ async function compareWithCommit(
 export async function readUncommittedVersions(
   folder: string,
   names: readonly string[],
-  pendingFiles?: PendingWorktreeFiles,
+  copyProgress?: WorktreeCopyProgress,
 ): Promise<FileVersions> {
   if (names.length === 0) return new Map();
-  const { versions } = await compareWithCommit(folder, names, false, pendingFiles);
+  const { versions } = await compareWithCommit(folder, names, false, copyProgress);
   return versions;
 }
 
@@ -223,7 +223,7 @@ export async function readUncommittedVersions(
  * Stores the changed files as git objects. Returns their versions, and the ID of a tree that contains the commit's
  * files with these changes.
  */
-export const storeUncommittedVersions = (
+export const storeUncommittedFilesAsGitObjects = (
   folder: string,
-  names: readonly string[],
-): Promise<{ versions: FileVersions; tree: string }> => compareWithCommit(folder, names, true);
+  fileNames: readonly string[],
+): Promise<{ versions: FileVersions; tree: string }> => compareWithCommit(folder, fileNames, true);

@@ -13,7 +13,7 @@ import {
 } from '../git-context';
 import { validateRegisteredProject } from '../validate-project';
 import { activateConversationWorktree } from './activate-worktree';
-import { assignWorktreeToConversation, type ConversationBinding } from './bind-worktree';
+import { assignWorktreeToConversation, type WorktreeAssignmentStore } from './bind-worktree';
 import { rememberLeftCheckout } from './checkout-history';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 import { findWorktreeOfBranch } from './prepare-workspace';
@@ -31,7 +31,7 @@ const checkRequest = ({ conversationId, projectPath }: ConversationMoveRequest):
 const createBinding = (
   conversationId: string,
   { conversations, folders }: MoveServices,
-): ConversationBinding => ({
+): WorktreeAssignmentStore => ({
   async persist(context) {
     // Must come before the cloud service stores the move, because the window may then request the new folder's browser
     // tabs.

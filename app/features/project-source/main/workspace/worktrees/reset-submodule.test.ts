@@ -10,7 +10,7 @@ import {
 } from '../../project-fixture';
 import { describeUnavailableSubmodules } from '../../publishing/unavailable-submodules';
 import { undoUserChanges } from '../own-work/remove-user-files';
-import { findUserFiles } from '../own-work/user-files';
+import { findFilesWithUserChanges } from '../own-work/user-files';
 import { copyCheckoutState } from './copy-checkout-state';
 
 let source: string;
@@ -27,7 +27,7 @@ async function begin(): Promise<void> {
 }
 
 async function remove(): Promise<void> {
-  const own = await findUserFiles(chat);
+  const own = await findFilesWithUserChanges(chat);
   expect([...own.keys()]).toEqual(['lib']);
   await undoUserChanges(chat, own);
 }
@@ -60,7 +60,7 @@ it('a submodule in a new worktree has the commit that the project names, even wi
   await moveForward();
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
-  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual([]);
 });
 
 it("a submodule in a new worktree stays empty if its commit is unavailable, and doesn't count as changed", async () => {
@@ -68,7 +68,7 @@ it("a submodule in a new worktree stays empty if its commit is unavailable, and 
   await rename(source, `${source}-away`);
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', []]);
-  expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
+  expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual([]);
 });
 
 it("a submodule in a new worktree contains the user's own commits until the user excludes them from the chat", async () => {
@@ -117,7 +117,7 @@ it.each(['uncommitted', 'committed'])(
     await setGitIdentity(submodule);
     await commitFile(submodule, 'work.ts', 'By the agent');
     if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
-    const own = await findUserFiles(chat);
+    const own = await findFilesWithUserChanges(chat);
     expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
     const [kept] = await undoUserChanges(chat, own);
     expect(await statusOf(chat)).toBe('');

@@ -8,7 +8,7 @@ import {
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from './carry-changes';
-import { gitIn, STATUS, storeUncommittedVersions } from './file-versions';
+import { gitIn, STATUS, storeUncommittedFilesAsGitObjects } from './file-versions';
 import { type StashCommit, saveStashCommit } from './stash-commit';
 
 const SUBMODULE_MODE = '160000';
@@ -28,7 +28,7 @@ async function saveChanges(folder: string): Promise<StashCommit | null> {
   const refWithHead = await git(['for-each-ref', '--count=1', '--contains', head]);
   if (names.length === 0 && refWithHead) return null;
   const staged = await git(['write-tree']);
-  const { tree } = await storeUncommittedVersions(folder, names);
+  const { tree } = await storeUncommittedFilesAsGitObjects(folder, names);
   return saveStashCommit(git, { head, files: tree, staged }, STASH_TITLE);
 }
 
@@ -36,7 +36,10 @@ async function saveChanges(folder: string): Promise<StashCommit | null> {
  * Resets a submodule to the commit that is recorded in HEAD. If HEAD doesn't contain the submodule, removes it, and
  * returns a backup of its changes.
  */
-export async function resetSubmodule(worktree: string, name: string): Promise<StashCommit | null> {
+export async function resetOrRemoveSubmodule(
+  worktree: string,
+  name: string,
+): Promise<StashCommit | null> {
   const path = decodeGitPath(name);
   const folder = join(worktree, path);
   const git = gitIn(worktree);
