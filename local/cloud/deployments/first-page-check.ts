@@ -5,7 +5,7 @@ import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { REASON_IN_LOG } from './failed-start-detector';
-import { loadPageAndCollectProblems, openTab } from './page-visit';
+import { findPageProblems, openTab } from './page-visit';
 import { tryRemoveFolder } from './remove-folder';
 import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
@@ -28,7 +28,7 @@ const SWITCHES = [
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
 /** Starts the installed browser. It reaches only the new version and public libraries, and can't change any data. */
-export async function startBrowserToCheckFirstPage(appHost: string, browserProfileFolder: string) {
+export async function startBrowserToCheckFirstPage(appHost: string, profileFolder: string) {
   const address = new URL(`http://${appHost}/`);
   const proxy = createServer();
   const stopAnswering = () => void proxy.removeAllListeners('request');
@@ -41,7 +41,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, browserProfi
   const launching = findBrowser().then((executable) =>
     BrowserProcess.launch({
       executable,
-      profileFolder: browserProfileFolder,
+      profileFolder,
       arguments: [...SWITCHES, rules],
     }),
   );
@@ -76,7 +76,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, browserProfi
       }
 
       const visit = await attempt(async () =>
-        loadPageAndCollectProblems(await opening, address, stopAnswering),
+        findPageProblems(await opening, address, stopAnswering),
       );
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
@@ -111,7 +111,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, browserProfi
       // Closes the browser instead of killing it, so that it removes its temporary files.
       await browser?.close();
       browser?.kill();
-      await tryRemoveFolder(browserProfileFolder);
+      await tryRemoveFolder(profileFolder);
     },
   };
 }

@@ -34,11 +34,7 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
 }
 
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
-export async function loadPageAndCollectProblems(
-  browserTab: ProtocolSession,
-  pageUrl: URL,
-  stopAnsweringRequests: () => void,
-) {
+export async function findPageProblems(tab: ProtocolSession, page: URL, stopAnswering: () => void) {
   const visit = {
     pathname: '/',
     status: 0,
@@ -52,51 +48,46 @@ export async function loadPageAndCollectProblems(
   let isBlocked = false;
   function noteRequest({ url, method = '' }: { url: string; method?: string }, type = ''): void {
     const { host, hostname, origin } = new URL(url);
-    const isOther = host !== pageUrl.host;
+    const isOther = host !== page.host;
     lastRequest = performance.now();
     if (isOther && THIS_COMPUTER.test(hostname)) visit.otherAddresses.add(origin);
     isBlocked ||= !/GET|HEAD/.test(method) || (isOther && /Script|XHR|Fetch/.test(type));
   }
 
-  browserTab.on('Network.requestWillBeSent', ({ request, type }) => noteRequest(request, type));
-  browserTab.on('Network.webSocketCreated', (socket) => noteRequest(socket));
-  browserTab.on(
-    'Network.responseReceived',
-    ({ type, frameId, response: { url, status, mimeType } }) => {
-      const { host, pathname } = new URL(url);
-      if (type === 'Document' && frameId === browserTab.targetId)
-        Object.assign(visit, { pathname, status });
-      const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
-      // Some apps send an HTML page for missing files.
-      const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
-      const isError = status >= 400 && status !== 401 && status !== 403;
-      if (host === pageUrl.host && expected && (isError || isOtherPage))
-        visit.missing.add(pathname);
-    },
-  );
-  browserTab.on('Log.entryAdded', ({ entry: { source, text } }) => {
+  tab.on('Network.requestWillBeSent', ({ request, type }) => noteRequest(request, type));
+  tab.on('Network.webSocketCreated', (socket) => noteRequest(socket));
+  tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
+    const { host, pathname } = new URL(url);
+    if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
+    const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
+    // Some apps send an HTML page for missing files.
+    const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
+    const isError = status >= 400 && status !== 401 && status !== 403;
+    if (host === page.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
+  });
+  tab.on('Log.entryAdded', ({ entry: { source, text } }) => {
     if (source === 'javascript') visit.errors.push(text);
   });
-  browserTab.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) =>
+  tab.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) =>
     visit.errors.push(exception?.description?.split('\n')[0] ?? text),
   );
 
   const evaluate = (expression: string) =>
-    browserTab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
+    tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
   /** A page can be empty because one of its requests was blocked. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
-  const { errorText } = await browserTab.send('Page.navigate', { url: pageUrl.href });
+  const { errorText } = await tab.send('Page.navigate', { url: page.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
   while ((!isQuiet() || isEmpty()) && performance.now() < deadline) {
     await wait(50);
     state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
-  stopAnsweringRequests();
+  stopAnswering();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
   await evaluate(CLICK_BUTTONS);
   await wait(CLICK_MS);
-  await browserTab.send('Page.navigate', { url: 'about:blank' });
+  await tab.send('Page.navigate', { url: 'about:blank' });
   return result;
 }

@@ -5,12 +5,7 @@ import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
-import {
-  HIDDEN_PATH,
-  isNameOfSecretOrServerFile,
-  listFiles,
-  normalizeFileName,
-} from './private-files';
+import { HIDDEN_PATH, isSecretOrServerFile, listFiles, normalizeFileName } from './private-files';
 
 /** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -65,7 +60,7 @@ export async function createCheckForLeakedPrivateFiles(
   const address = decode(requestUrl);
   const { files, names } = await privateFiles.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
-  if (!parts.some(isNameOfSecretOrServerFile) && !names.some((name) => address.includes(name)))
+  if (!parts.some(isSecretOrServerFile) && !names.some((name) => address.includes(name)))
     return null;
   const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(requestUrl) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));

@@ -11,7 +11,7 @@ import { explainHowToPublish } from '../../../base/node/project/publishing-instr
 import { isProgramOnPortTrusted } from '../program-owner';
 import { getBuiltProjectFiles, readOrFindBuiltFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
-import { createCheckForFilesHiddenFromVisitors } from './private-files';
+import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertAppDoesNotRunNextDevServer } from './refuse-next-dev';
 import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
@@ -105,7 +105,7 @@ async function startApp(
     await app.end();
     throw error;
   }
-  const privateFiles = createCheckForFilesHiddenFromVisitors(folder, built.has, script);
+  const privateFiles = createPrivateFileCheck(folder, built.has, script);
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
@@ -141,7 +141,7 @@ export async function startAppVersion(options: VersionStartOptions): Promise<Sit
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
   const isBuilt = (path: string) => built.has(join(app.pages, path));
-  const privateFiles = createCheckForFilesHiddenFromVisitors(pages, isBuilt);
+  const privateFiles = createPrivateFileCheck(pages, isBuilt);
   return {
     isStatic: true,
     answer: (request, response) => respondWithFile(pages, privateFiles, request, response),
