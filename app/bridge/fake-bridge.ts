@@ -46,7 +46,7 @@ export interface FakeBridge {
 }
 
 /** Creates a bridge for tests. The test defines the responses with `answer`. All other requests fail. */
-export function createFakeBridge(platform = 'linux'): FakeBridge {
+export function createFakeBridge(): FakeBridge {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Set<Handler>>();
   const sent: FakeBridge['sent'] = [];
@@ -69,7 +69,7 @@ export function createFakeBridge(platform = 'linux'): FakeBridge {
   };
 
   return {
-    bridge: buildDesktopBridge(endpoint, platform),
+    bridge: buildDesktopBridge(endpoint, 'linux'),
     endpoint,
     sent,
     answer: (channel, handler) => {

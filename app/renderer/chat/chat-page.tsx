@@ -44,13 +44,15 @@ function ChatLinks({
   page: ChatPageProps;
   children: ReactNode;
 }) {
-  const findCloudPreview = useRefreshCloudPreviewAfterAppStart(thread, runtime);
+  useRefreshCloudPreviewAfterAppStart(thread, runtime);
   return (
     <PreviewLinkHandler
       conversationId={conversationId}
       isChatOnOtherComputer={Boolean(projectSurface.remoteConversationId)}
       openPage={openPage}
-      findCloudPreview={findCloudPreview}
+      findCloudPreview={
+        runtime.usesCloudRuntime ? runtime.runtimeHandoff.refreshPreview : undefined
+      }
       onError={showError}
     >
       {children}

@@ -1,6 +1,7 @@
 import type { CreditWallet } from '../services/cloud/credentials/credits';
 import {
   type CatalogModel,
+  hasCredentialsForModel,
   isModelUsable,
   type ModelSelection,
   type ProviderAvailability,
@@ -40,7 +41,7 @@ function withPaidModels(
   const modelCatalog = ownProviders.model_catalog.map((entry) => {
     if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
     // Credits don't pay for this model, so it is only available through the user's own providers.
-    return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
+    return { ...entry, available: hasCredentialsForModel(entry.model_selection, ownProviders) };
   });
   return {
     ...ownProviders,
@@ -113,12 +114,12 @@ export function getModelAccess(
     isModelUsable(entry.model_selection, providers);
   const hasChatModel = isCatalogKnown ? model_catalog.some(canChat) : anthropic || openai || google;
 
-  const needsCredits = !isModelUsable(selection, ownProviders, true);
+  const needsCredits = !hasCredentialsForModel(selection, ownProviders);
   const isPaidFor =
     needsCredits && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
   const wasIncluded = needsCredits && credits.unconfirmedIncludedModels.has(selection.model_id);
   return {
-    isModelUnavailable: isCatalogKnown && !isModelUsable(selection, providers, true),
+    isModelUnavailable: isCatalogKnown && !hasCredentialsForModel(selection, providers),
     isBalanceUnconfirmed:
       wasIncluded || (needsCredits && credits.isWalletOn && !isBalanceConfirmed),
     hasUsableModel: isPaidFor || wasIncluded || hasChatModel,

@@ -1,5 +1,5 @@
 import {
-  isModelUsable,
+  hasCredentialsForModel,
   isNonAiModel,
   isNonAiModelUsedAsFallback,
   type ModelSelection,
@@ -28,6 +28,6 @@ export const canRepeatPrompt = (conditions: RepeatPromptConditions): boolean => 
   const { selection, providers, isAuto, prompt, isTurnActive } = conditions;
   if (prompt === null || isTurnActive) return false;
   return (
-    isAuto || (!isNonAiModel(selection, providers) && isModelUsable(selection, providers, true))
+    isAuto || (!isNonAiModel(selection, providers) && hasCredentialsForModel(selection, providers))
   );
 };

@@ -5,12 +5,12 @@ import { findPreviewStartCall } from './turn-rows';
 
 /**
  * Refreshes the preview of a chat in the cloud after its agent has started the project's app, because there is no event
- * for that. Returns a function that refreshes the preview again, or undefined if the chat isn't in the cloud.
+ * for that.
  */
 export function useRefreshCloudPreviewAfterAppStart(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
   { usesCloudRuntime, runtimeHandoff }: ConversationRuntimeAccess,
-): (() => Promise<string | null>) | undefined {
+): void {
   const refreshPreview = usesCloudRuntime ? runtimeHandoff.refreshPreview : undefined;
   const lastMessageId = useRef<string | null>(null);
   const lastStartCallId = useRef<string | null>(null);
@@ -26,5 +26,4 @@ export function useRefreshCloudPreviewAfterAppStart(
     lastStartCallId.current = startCallId;
     void refreshPreview();
   }, [refreshPreview, messages, activeAssistantMessageId]);
-  return refreshPreview;
 }

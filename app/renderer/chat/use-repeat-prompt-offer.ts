@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { ChatAlert } from './chat-alerts';
 import { findLatestUserRow } from './latest-user-turn';
 import { canRepeatPrompt, isPromptAnsweredWithoutAi } from './repeat-prompt-conditions';
@@ -8,7 +9,7 @@ import type { ChatSession } from './use-chat-session';
 /** Offers to repeat the last prompt if no AI was available for it, but one is available now. */
 export function useOfferToResendPrompt(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
-  providers: Parameters<typeof isPromptAnsweredWithoutAi>[0]['providers'],
+  providers: ProviderAvailability,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   // Collaborators aren't asked to send a prompt again, because only the host can connect an AI provider.

@@ -22,7 +22,7 @@ interface SeparateDrafts {
  */
 export function useSeparateDraftsDuringChatCreation(
   activeConversationIdRef: RefObject<string | null>,
-) {
+): SeparateDrafts & { keepApart(scopeKey: string, commandId: string): void; rejoin(): void } {
   const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);

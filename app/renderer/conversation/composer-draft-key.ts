@@ -22,7 +22,8 @@ export interface DraftStorageKey {
 }
 
 /**
- * Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes.
+ * Returns the key under which a chat stores its draft, files and context items. Calls `moveDraftToConversation` if the
+ * key changes.
  */
 export function useDraftStorageKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,

@@ -13,7 +13,7 @@ function expectArrival(): Arrival {
   return { promise, arrive };
 }
 
-/** Returns a promise that resolves as soon as `isFulfilled` is true or the component is unmounted. */
+/** Returns a promise that resolves as soon as `condition` is true or the component is unmounted. */
 export function usePromiseResolvedWhenTrue(condition: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
   const isMounted = useRef(false);

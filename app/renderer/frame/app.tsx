@@ -142,9 +142,9 @@ export function App() {
             publishing: panel.publishing,
             trailingSlot: !hasNowhereToChat && (
               <SidePanelControls
-                rail={panel.rail}
-                background={panel.background}
-                surface={workspace.projectSurface}
+                panelStore={panel.rail}
+                backgroundWork={panel.background}
+                projectSurface={workspace.projectSurface}
               />
             ),
           }}

@@ -64,7 +64,7 @@ export function HomePage({
     <main className="sheet">
       {chatProps ? (
         <PageTransition
-          session={chatProps.chatSessionKey}
+          chatSessionKey={chatProps.chatSessionKey}
           focusesTextField={chatProps.conversationId === null}
           textFieldFocusRequest={focusRequest}
           typeAheadText={typeAheadText}
@@ -74,7 +74,7 @@ export function HomePage({
             drafts.add(composerDraftScopeKey(projectId, conversationId), text);
           }}
           placeholder={
-            <SidePanelPlaceholder rail={panelProps.tabs.rail}>
+            <SidePanelPlaceholder panelStore={panelProps.tabs.rail}>
               <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />
             </SidePanelPlaceholder>
           }

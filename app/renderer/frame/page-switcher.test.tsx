@@ -28,7 +28,7 @@ it.each([
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
-      <PageTransition session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
         <Slow until={until} />
       </PageTransition>
@@ -69,7 +69,7 @@ it('sends a prompt that the user began in the search and finished while the chat
   await act(async () =>
     render(
       <PageTransition
-        session="one"
+        chatSessionKey="one"
         focusesTextField={false}
         typeAheadText={typedBefore}
         placeholder="Skeleton"
@@ -105,7 +105,7 @@ it.each([
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
     const page = (focusRequest: number) => (
       <PageTransition
-        session="one"
+        chatSessionKey="one"
         focusesTextField={false}
         textFieldFocusRequest={focusRequest}
         typeAheadText={typeAheadText}
@@ -132,7 +132,7 @@ it('saves text that was typed for a chat if the user leaves before the chat page
   const kept: string[] = [];
   const page = (session: string) => (
     <PageTransition
-      session={session}
+      chatSessionKey={session}
       focusesTextField
       placeholder="Skeleton"
       storeTextTypedWhileLoading={(text) => kept.push(`${session}: ${text}`)}
@@ -169,7 +169,7 @@ it('saves text that was typed while a chat page was loading if the page has no m
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
     <PageTransition
-      session={session}
+      chatSessionKey={session}
       focusesTextField
       placeholder="Skeleton"
       storeTextTypedWhileLoading={keepText}
@@ -197,7 +197,7 @@ it('moves the focus to the message field on request, unless the user is in a dia
         <button type="button">OK</button>
       </AppModal>
       <PageTransition
-        session={session}
+        chatSessionKey={session}
         focusesTextField={false}
         textFieldFocusRequest={focusRequest}
         placeholder="Skeleton"
@@ -232,7 +232,7 @@ it('moves the focus to the message field when the user types a letter outside of
       <AppModal open={isAsking}>
         <p>Sure?</p>
       </AppModal>
-      <PageTransition session="one" focusesTextField={false} placeholder="Skeleton">
+      <PageTransition chatSessionKey="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
@@ -267,7 +267,7 @@ it('keeps the focus in an open dialog while the next chat page loads', async () 
           <input aria-label="Search" />
         </div>
       </div>
-      <PageTransition session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
         <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
       </PageTransition>
     </>
@@ -285,7 +285,7 @@ it('keeps the focus where the user has moved it before the chat page appears', a
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
-      <PageTransition session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
         <Slow until={until} />
       </PageTransition>
@@ -317,7 +317,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageTransition session={session} focusesTextField placeholder="Skeleton">
+      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
       </PageTransition>
     </>
@@ -340,7 +340,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
 
 it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
-    <PageTransition session={session} focusesTextField={false} placeholder="Skeleton">
+    <PageTransition chatSessionKey={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={until} />
     </PageTransition>
@@ -368,7 +368,7 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
 
 it('returns the focus to a chat if the user goes back before the next one appears', async () => {
   const page = (session: string) => (
-    <PageTransition session={session} focusesTextField={false} placeholder="Skeleton">
+    <PageTransition chatSessionKey={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={session === 'one' ? drawn : never} />
     </PageTransition>
@@ -393,7 +393,7 @@ it('gives the first chat of a window the focus and the text that was typed befor
   });
   await act(async () =>
     render(
-      <PageTransition session="one" focusesTextField={false} placeholder="Skeleton">
+      <PageTransition chatSessionKey="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         <Slow until={drawn} />
       </PageTransition>,

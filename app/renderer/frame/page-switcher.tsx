@@ -22,7 +22,7 @@ const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 
 interface PageTransitionProps {
-  session: string;
+  chatSessionKey: string;
   focusesTextField: boolean;
   /** Each new value moves the focus to the page's message field. */
   textFieldFocusRequest?: number;
@@ -34,12 +34,12 @@ interface PageTransitionProps {
 }
 
 /**
- * Shows a page for each session. While React renders the next page, the old one stays visible, and an invisible text
- * field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder covers
- * the old page.
+ * Shows a page for each chat session. While React renders the next page, the old one stays visible, and an invisible
+ * text field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder
+ * covers the old page.
  */
 export function PageTransition({
-  session,
+  chatSessionKey,
   focusesTextField,
   textFieldFocusRequest = 0,
   typeAheadText,
@@ -47,9 +47,9 @@ export function PageTransition({
   storeTextTypedWhileLoading,
   children,
 }: PageTransitionProps) {
-  const drawnSession = useDeferredValue(session, null);
+  const drawnSession = useDeferredValue(chatSessionKey, null);
   const drawn = useDeferredValue(children, null);
-  const isDrawn = drawnSession === session;
+  const isDrawn = drawnSession === chatSessionKey;
   const page = useRef<HTMLDivElement>(null);
   const typeAheadField = useRef<HTMLTextAreaElement>(null);
   const typed = useRef<TypeAheadText | null>(null);
@@ -70,7 +70,7 @@ export function PageTransition({
     },
   }));
 
-  const awaited = useRef({ session, keepText: storeTextTypedWhileLoading });
+  const awaited = useRef({ chatSessionKey, keepText: storeTextTypedWhileLoading });
   const [keepTyped] = useState(() => () => {
     const text = typed.current ? joinTypeAheadText(typed.current) : '';
     typed.current = null;
@@ -89,7 +89,7 @@ export function PageTransition({
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
     keepTyped();
-    awaited.current = { session, keepText: storeTextTypedWhileLoading };
+    awaited.current = { chatSessionKey, keepText: storeTextTypedWhileLoading };
     keyboard.current = null;
     if (!isDrawn) {
       if (typeAheadText?.current && typeAheadField.current) {
@@ -112,7 +112,7 @@ export function PageTransition({
     // If the user returns to a page that is still mounted, focuses its message field. Only new pages do this
     // themselves.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
-  }, [isDrawn, session]);
+  }, [isDrawn, chatSessionKey]);
 
   const [focusText] = useState(() => () => {
     if (typeAheadField.current) typeAheadField.current.focus();
@@ -170,7 +170,7 @@ export function PageTransition({
       )}
       {!isDrawn && (
         <textarea
-          key={session}
+          key={chatSessionKey}
           ref={typeAheadField}
           className="late-page__glass"
           aria-label="Next chat"

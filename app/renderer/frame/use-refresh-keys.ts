@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react';
 import { createThrottle } from '../../../base/common/throttle';
 
 /** The functions that reload the lists of the sidebar and of collaborators. */
-export type ListRefresher = Omit<
-  ReturnType<typeof useSidebarAndCollaboratorRefresh>,
-  'sidebarKey' | 'collaboratorKey'
->;
+export interface ListRefresher {
+  invalidateSidebar(): void;
+  refreshCollaborators(): void;
+  /** Reloads both lists. */
+  accessChanged(): void;
+}
 
 /** The minimum interval between two refreshes of the sidebar. */
 const MIN_INTERVAL_MS = 100;
@@ -14,7 +16,10 @@ const MIN_INTERVAL_MS = 100;
  * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
  * loaded again when its key changes.
  */
-export function useSidebarAndCollaboratorRefresh() {
+export function useSidebarAndCollaboratorRefresh(): ListRefresher & {
+  sidebarKey: number;
+  collaboratorKey: number;
+} {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
   const [throttle] = useState(() =>

@@ -14,7 +14,7 @@ export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
   src?: string | null;
 };
 
-/** Returns the signed-in user's email address if `name` is this user's name. */
+/** Returns the signed-in user's email address if `displayName` is this user's name. */
 export function getEmailIfSignedInUser(displayName: string): string | undefined {
   const { user } = authSession.getState();
   return (user?.display_name === displayName && user.primary_email) || undefined;

@@ -74,7 +74,7 @@ let returning = false;
 /**
  * Returns whether `returnFocusTo` is currently moving the focus. Lets event handlers ignore such a change of the focus.
  */
-export const isFocusBeingRestored = () => returning;
+export const isFocusBeingRestored = (): boolean => returning;
 
 /** Focuses an element inside `parent` near the child with this index, or else `parent` itself. */
 const focusWithin = (parent: Element, index: number) =>

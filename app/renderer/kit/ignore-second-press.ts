@@ -10,8 +10,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * After a click or key press on `pressed`, ignores the second click of a double click and the repeated events of a held
- * key on all other elements. They could otherwise press a button that has just appeared in the same place.
+ * After a click or key press on `pressedElement`, ignores the second click of a double click and the repeated events of
+ * a held key on all other elements. They could otherwise press a button that has just appeared in the same place.
  */
 export function ignoreRepeatedPressOnOtherElements(
   pressedElement: Element,
@@ -44,7 +44,9 @@ export function ignoreRepeatedPressOnOtherElements(
  * A `ref` for a field that appears and disappears with a click. Ignores the second click of a double click, which could
  * otherwise take the focus from the field or press a button that has just appeared.
  */
-export function ignoreSecondClickOutsideNewField(newField: Element | null) {
+export function ignoreSecondClickOutsideNewField(
+  newField: Element | null,
+): (() => void) | undefined {
   if (!newField) return;
   const keep = () =>
     ignoreRepeatedPressOnOtherElements(newField, { timeStamp: performance.now(), detail: 1 });

@@ -1,7 +1,9 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from './focus-place';
 
-/** Moves the focus to a neighboring item when the focused item is removed. `items` must change with each removal. */
+/**
+ * Moves the focus to a neighboring item when the focused item is removed. `listItems` must change with each removal.
+ */
 export function useFocusNeighborOfRemovedItem(listItems: unknown) {
   const focused = useRef<FocusRestorePoint>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed

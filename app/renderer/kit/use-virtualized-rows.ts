@@ -11,9 +11,9 @@ interface VirtualizedRowsOptions {
    */
   rowsToRender: number;
   /** The number of rows to render above the visible area. */
-  before: number;
+  rowsAbove: number;
   /** The index of the first visible row when the list opens. */
-  opening?: number;
+  initialFirstRow?: number;
 }
 
 /**
@@ -24,8 +24,8 @@ export function useVirtualizedRows({
   count,
   rowHeight,
   rowsToRender,
-  before: rowsAbove,
-  opening: initialFirstRow = 0,
+  rowsAbove,
+  initialFirstRow = 0,
 }: VirtualizedRowsOptions) {
   const [firstVisible, setFirstVisible] = useState(initialFirstRow);
   const [focused, setFocused] = useState(-1);

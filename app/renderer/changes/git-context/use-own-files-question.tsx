@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   describeUserFilesToConfirm,
   MAX_NAMES_IN_QUESTION,
@@ -32,7 +32,10 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useDialogForCommittingUserChanges() {
+export function useDialogForCommittingUserChanges(): {
+  ask(files: AskedFiles): Promise<UserFilesDecision | null>;
+  dialog: ReactNode;
+} {
   const [question, setQuestion] = useState<Question | null>(null);
   const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);

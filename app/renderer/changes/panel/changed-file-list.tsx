@@ -35,7 +35,7 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     count: files.length,
     rowHeight: ROW_HEIGHT,
     rowsToRender: 64,
-    before: 8,
+    rowsAbove: 8,
   });
   const list = useStableScrollPosition(files);
   const openedKey = fileSelectionKey(selected);

@@ -5,7 +5,7 @@ import type { AutoChoice, RoutingRequest } from '../../conversation/sending/subm
 import { useLatest } from '../../kit/use-latest';
 import { getRetryInterval } from '../../services/cloud/account-query-client';
 import {
-  isCatalogModelUsable,
+  hasCredentialsForCatalogModel,
   type ModelSelection,
   modelSelectionKey,
   type ProviderAvailability,
@@ -142,7 +142,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   // The IDs of the models that the user can use, joined to one string. When this string changes, the effect below
   // checks again whether Auto is available.
   const usableModels = availableProviders.model_catalog
-    .filter((entry) => isCatalogModelUsable(entry, availableProviders, true))
+    .filter((entry) => hasCredentialsForCatalogModel(entry, availableProviders))
     .map(({ model_id }) => model_id)
     .join();
   // biome-ignore lint/correctness/useExhaustiveDependencies: must check again whenever other models can be used

@@ -47,17 +47,17 @@ export function findRowToFocus(
 export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; label: string }) {
   const scroller = useRef<HTMLDivElement>(null);
   const chosen = rows.findIndex(({ isSelected }) => isSelected);
-  const [opening] = useState(Math.max(0, chosen - ROWS_BEFORE));
+  const [initialFirstRow] = useState(Math.max(0, chosen - ROWS_BEFORE));
   const { drawn, focused, setFocused, onScroll } = useVirtualizedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
     rowsToRender: 24,
-    before: ROWS_BEFORE,
-    opening,
+    rowsAbove: ROWS_BEFORE,
+    initialFirstRow,
   });
   useLayoutEffect(() => {
-    if (scroller.current) scroller.current.scrollTop = opening * ROW_HEIGHT;
-  }, [opening]);
+    if (scroller.current) scroller.current.scrollTop = initialFirstRow * ROW_HEIGHT;
+  }, [initialFirstRow]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.ctrlKey || event.metaKey || event.altKey) return;

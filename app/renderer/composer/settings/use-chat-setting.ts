@@ -25,7 +25,7 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
   /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
   /** Shown to the user if an error has no message of its own. */
-  failure: string;
+  fallbackError: string;
 }
 
 interface HeldChoice<Value> {
@@ -44,7 +44,7 @@ export function useChatSetting<Value>({
   storeAsDefault,
   save,
   showError,
-  failure: fallbackError,
+  fallbackError,
 }: ChatSettingInputs<Value>) {
   // The conversation of a new chat can be loaded before the page's URL contains its id.
   const conversationId = idInUrl ?? conversation?.id ?? null;

@@ -19,7 +19,7 @@ export function useCodingAgentSelection(
       setConversation((current) => current && { ...current, default_coding_executor });
     },
     showError,
-    failure: 'Failed to save coding agent. The previous value was restored.',
+    fallbackError: 'Failed to save coding agent. The previous value was restored.',
   });
   return {
     codingAgent: value,

@@ -50,7 +50,7 @@ export function useModelSelection(
       setConversation((current) => current && { ...current, model_selection });
       void saveAsDefault(resolveModelSelection(model_selection, availableProviders, true));
     },
-    failure: 'Failed to save model. The previous value was restored.',
+    fallbackError: 'Failed to save model. The previous value was restored.',
   });
   return { modelSelection: value, isModelSaving: isSaving, handleModelChange: choose };
 }

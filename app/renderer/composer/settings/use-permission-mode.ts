@@ -45,7 +45,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
         throw error;
       }
     },
-    failure: 'Failed to save permissions mode. The previous value was restored.',
+    fallbackError: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
     // Choosing the current mode again revokes all permissions that the user has granted permanently. Only the running

@@ -8,7 +8,8 @@ interface ShownPlan {
   /** Identifies the plan. Null if there is none. */
   planKey: string | null;
   isFinished: boolean;
-  provenance: 'live' | 'history';
+  /** Whether the agent created this revision of the plan before the chat was opened. */
+  isFromHistory: boolean;
   hasQueuedPrompts: boolean;
 }
 
@@ -19,13 +20,13 @@ interface ShownPlan {
 export function usePlanVisibility({
   planKey,
   isFinished,
-  provenance,
+  isFromHistory,
   hasQueuedPrompts,
 }: ShownPlan) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
   const latestHasQueued = useLatest(hasQueuedPrompts);
   useEffect(() => {
-    if (!planKey || !isFinished || provenance !== 'live') return;
+    if (!planKey || !isFinished || isFromHistory) return;
     let timer = setTimeout(() => {
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
@@ -35,7 +36,7 @@ export function usePlanVisibility({
       clearTimeout(timer);
       setExit(null);
     };
-  }, [planKey, isFinished, provenance, latestHasQueued]);
-  if (!planKey || (isFinished && provenance === 'history')) return 'hidden';
+  }, [planKey, isFinished, isFromHistory, latestHasQueued]);
+  if (!planKey || (isFinished && isFromHistory)) return 'hidden';
   return exit ?? 'shown';
 }

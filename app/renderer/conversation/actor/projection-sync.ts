@@ -114,13 +114,13 @@ export function failProjectionSync(
 
 export function removeFulfilledSyncRequest(
   state: ConversationActorState,
-  { control }: ActorProjection,
+  newestProjection: ActorProjection,
 ): ConversationActorState {
   const request = state.projectionSync;
   return request &&
     !request.forceFresh &&
     request.targetRevision !== null &&
-    control.revision >= request.targetRevision
+    newestProjection.control.revision >= request.targetRevision
     ? { ...state, projectionSync: null }
     : state;
 }

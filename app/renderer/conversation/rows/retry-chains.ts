@@ -44,5 +44,5 @@ export function groupRetriesByOriginalPrompt(
     retriesByOriginalId.set(rootId, [...(retriesByOriginalId.get(rootId) ?? []), entry]);
     groupedRetryIds.add(entry.command.command_id);
   }
-  return { retriesByOriginalId: retriesByOriginalId, groupedRetryIds: groupedRetryIds };
+  return { retriesByOriginalId, groupedRetryIds };
 }

@@ -46,8 +46,8 @@ export interface DraftOptions {
 }
 
 /**
- * Creates the draft of a prompt that the user has just submitted. With `repeats`, it has the files and context items of
- * that earlier prompt.
+ * Creates the draft of a prompt that the user has just submitted. With `promptToRepeat`, it has the files and context
+ * items of that earlier prompt.
  */
 export function createPromptDraft(
   text: string,

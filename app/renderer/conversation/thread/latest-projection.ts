@@ -36,7 +36,10 @@ interface LatestRead {
  * Creates a function that requests the newest turns. Simultaneous calls share one request. A call with `isFresh` needs
  * the state at the time of the call, so it can only share a request that hasn't been sent yet.
  */
-export function createNewestTurnsLoader(conversationId: string, abortSignal: AbortSignal) {
+export function createNewestTurnsLoader(
+  conversationId: string,
+  abortSignal: AbortSignal,
+): (isFresh: boolean) => Promise<ActorProjection> {
   const requestProjection = () =>
     withDeadline(
       (signal) =>
@@ -51,7 +54,7 @@ export function createNewestTurnsLoader(conversationId: string, abortSignal: Abo
     );
   let latestRead: LatestRead | null = null;
 
-  return (isFresh: boolean): Promise<ActorProjection> => {
+  return (isFresh) => {
     let read: LatestRead;
     if (latestRead) {
       const willBeFresh = latestRead.isFresh && !latestRead.hasStarted;

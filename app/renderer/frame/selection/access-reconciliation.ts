@@ -40,7 +40,7 @@ import type { SelectionStore } from './selection-owner';
 
 export interface InaccessibleItemHandlerInputs {
   client: QueryClient;
-  owner: SelectionStore;
+  selectionStore: SelectionStore;
   drafts: DraftStore;
   invalidateSidebar(): void;
   /** Reloads the lists of participants. */
@@ -66,7 +66,7 @@ async function checkAccess(access: Promise<boolean>, what: string): Promise<bool
  */
 export function createHandlersForInaccessibleChatsAndProjects({
   client,
-  owner: selectionStore,
+  selectionStore,
   drafts,
   invalidateSidebar,
   refreshCollaborators,

@@ -286,7 +286,7 @@ describe('access reconciliation', () => {
   const reconcile = (drafts = openDrafts()) =>
     createHandlersForInaccessibleChatsAndProjects({
       client,
-      owner,
+      selectionStore: owner,
       drafts,
       invalidateSidebar,
       refreshCollaborators() {},

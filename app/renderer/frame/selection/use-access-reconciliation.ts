@@ -29,7 +29,7 @@ interface ReconciledState {
 
 /** Closes chats and projects to which the user has lost access, and keeps the account's event channel connected. */
 export function useAccessReconciliation(
-  owner: SelectionStore,
+  selectionStore: SelectionStore,
   app: Pick<InaccessibleItemHandlerInputs, 'invalidateSidebar' | 'refreshCollaborators'>,
   { userId, conversationId, metadata, availableProjects }: ReconciledState,
 ): void {
@@ -38,7 +38,7 @@ export function useAccessReconciliation(
   const [reconciliation] = useState(() =>
     createHandlersForInaccessibleChatsAndProjects({
       client,
-      owner,
+      selectionStore,
       drafts,
       ...app,
       setNotice(message) {

@@ -45,36 +45,40 @@ const PanelToggle = ({
 );
 
 export function SidePanelControls({
-  rail,
-  background,
-  surface,
+  panelStore,
+  backgroundWork,
+  projectSurface,
 }: {
-  rail: SidePanelStore;
-  background: BackgroundWork;
-  surface: ProjectSurface;
+  panelStore: SidePanelStore;
+  backgroundWork: BackgroundWork;
+  projectSurface: ProjectSurface;
 }) {
-  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(rail.subscribe, rail.getView));
+  const view = useKeepValueAfterLeavingPage(
+    useSyncExternalStore(panelStore.subscribe, panelStore.getView),
+  );
   const { allCollapsed, activeTab } = view.rail;
   const isOpen = !allCollapsed;
-  const runningTasks = useRunningTaskCount(background);
+  const runningTasks = useRunningTaskCount(backgroundWork);
   const isDiffOpen = isOpen && activeTab === 'diff';
   return (
     <>
-      {(surface.hasProjectSurface || surface.status === 'loading') && (
+      {(projectSurface.hasProjectSurface || projectSurface.status === 'loading') && (
         <PanelToggle
           icon={FileDiff}
           label={isDiffOpen ? 'Hide uncommitted changes' : 'Show uncommitted changes'}
           isPressed={isDiffOpen}
-          isAwaited={!surface.hasProjectSurface}
-          onClick={() => (isDiffOpen ? rail.setAllCollapsed(true) : rail.openTab('diff'))}
+          isAwaited={!projectSurface.hasProjectSurface}
+          onClick={() =>
+            isDiffOpen ? panelStore.setAllCollapsed(true) : panelStore.openTab('diff')
+          }
         />
       )}
       <PanelToggle
         icon={PanelRight}
         label={isOpen ? 'Hide side panel' : 'Open side panel'}
-        activity={sidePanelActivityLabel(background.delegated.activeCount, runningTasks)}
+        activity={sidePanelActivityLabel(backgroundWork.delegated.activeCount, runningTasks)}
         isPressed={isOpen}
-        onClick={() => rail.setAllCollapsed(isOpen)}
+        onClick={() => panelStore.setAllCollapsed(isOpen)}
       />
     </>
   );

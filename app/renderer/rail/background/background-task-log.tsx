@@ -39,7 +39,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
     count: rows.length,
     rowHeight: ROW_HEIGHT,
     rowsToRender: 150,
-    before: 20,
+    rowsAbove: 20,
   });
   const watchEnd = useScrollWithNewText(scroller, rows, END_TOLERANCE);
 

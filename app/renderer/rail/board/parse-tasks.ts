@@ -101,7 +101,10 @@ function parseReconciliationResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseTaskUpdatesFromPullRequests(response: unknown) {
+export function parseTaskUpdatesFromPullRequests(response: unknown): {
+  committed: boolean;
+  results: TaskReconciliationResult[];
+} {
   const { committed, results } = parseObject(response, 'an invalid reconciliation response');
   if (!Array.isArray(results)) throw createError('invalid reconciliation results');
   return { committed: committed === true, results: results.map(parseReconciliationResult) };

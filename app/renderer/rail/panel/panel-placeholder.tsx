@@ -7,10 +7,10 @@ import './right-rail-panel.css';
 
 /** Reserves the space of the side panel while its chat is still loading. */
 export function SidePanelPlaceholder({
-  rail: panelStore,
+  panelStore,
   children,
 }: {
-  rail: SidePanelStore;
+  panelStore: SidePanelStore;
   children: ReactNode;
 }) {
   const { rail, isFullscreen } = useSyncExternalStore(panelStore.subscribe, panelStore.getView);

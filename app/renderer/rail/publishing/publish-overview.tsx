@@ -162,7 +162,7 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
-      <FilesFromEarlierDeployments runs={runs} />
+      <FilesFromEarlierDeployments deployments={runs} />
       {isOwner && waitingForInput && (
         <RequiredEnvironmentInputForm
           key={`${waitingForInput.id} ${waitingForInput.inputNames}`}

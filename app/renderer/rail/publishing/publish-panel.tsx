@@ -13,6 +13,7 @@ import { PublishOverview } from './publish-overview';
 import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
 import {
+  type ConfirmationTexts,
   canStillEndDeployment,
   type EndDeploymentAction,
   getActionToEndDeployment,
@@ -30,7 +31,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 interface Ending {
   id: string;
   kind: EndDeploymentAction['kind'];
-  question: ReturnType<typeof getConfirmationTextsForEndingDeployment>;
+  question: ConfirmationTexts;
 }
 
 function ProjectPublishes(props: PublishPanelProps) {

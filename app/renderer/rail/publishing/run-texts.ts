@@ -127,11 +127,18 @@ export const canStillEndDeployment = (
 export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
   (isPublished(run) && !isProvisioningUrl(run) && getPublicUrl(run)) || null;
 
+export interface ConfirmationTexts {
+  title: string;
+  description: string;
+  confirmLabel: string;
+  cancelLabel: string;
+}
+
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
 export function getConfirmationTextsForEndingDeployment(
   deployment: DeploymentRun,
   projectName: string | null,
-) {
+): ConfirmationTexts {
   const getName = (fallback: string) => projectName || deployment.projectName || fallback;
   if (isDeploymentActive(deployment)) {
     return {

@@ -17,8 +17,12 @@ const SavedFolder = ({ title, path }: { title: string; path: string }) => (
   </>
 );
 
-export function FilesFromEarlierDeployments({ runs }: { runs: readonly DeploymentRun[] }) {
-  const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
+export function FilesFromEarlierDeployments({
+  deployments,
+}: {
+  deployments: readonly DeploymentRun[];
+}) {
+  const saved = deployments.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;
   return (
     <section aria-label="Saved files">

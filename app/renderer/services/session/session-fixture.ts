@@ -29,8 +29,8 @@ export const SIGNED_OUT: Partial<DesktopSessionSnapshot> = {
 };
 
 /** Makes the page run as in the application, with a fake connection to the main process. */
-export function stubMainProcessBridge(platform?: string) {
-  const fake = createFakeBridge(platform);
+export function stubMainProcessBridge() {
+  const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   return fake;
 }

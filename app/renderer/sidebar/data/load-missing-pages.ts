@@ -11,7 +11,7 @@ export interface CompletedSection {
   error: string | null;
 }
 
-/** Loads further pages of a section until it contains enough chats, as determined by `countMissing`. */
+/** Loads further pages of a section until it contains enough chats, as determined by `countMissingChats`. */
 export async function loadMissingChatsOfSection(
   firstPage: SidebarSection,
   countMissingChats: (loadedIds: ReadonlySet<string>, total: number) => number,

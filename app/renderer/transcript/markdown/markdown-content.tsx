@@ -26,7 +26,12 @@ import {
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { parseMarkdown, reuseParsedMarkdownPlugin } from './parse-markdown';
 import { replaceImagesByLinksPlugin } from './picture-links';
-import { type LinkRegistry, useLinkRegistry, useLinksWithAmbiguousNames } from './piece-links';
+import {
+  type LinkRegistry,
+  useLinkRegistry,
+  useLinksWithAmbiguousNames,
+  useRegisteredLinksOfPiece,
+} from './piece-links';
 import {
   findLinkAndFootnoteDefinitions,
   footnoteCountHandlers,
@@ -116,7 +121,8 @@ const MarkdownPiece = memo(function MarkdownPiece({
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const linksWithSameName = useLinksWithAmbiguousNames(index, tree, existingPaths, links);
+  const linksOfPiece = useRegisteredLinksOfPiece(index, tree, existingPaths, links);
+  const linksWithSameName = useLinksWithAmbiguousNames(linksOfPiece, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
@@ -128,7 +134,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
           fileLinks,
           hideIconsIfTooManyLinksPlugin,
           identifierCodePlugin,
-          () => smartLinkLabelsPlugin(linksWithSameName.split('\n')),
+          () => smartLinkLabelsPlugin(linksWithSameName),
         ];
     return (
       <Markdown

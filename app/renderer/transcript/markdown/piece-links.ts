@@ -49,11 +49,12 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
-export function useLinksWithAmbiguousNames(
+/** Registers the links of a piece and the paths of the existing files in it. Returns them, one per line. */
+export function useRegisteredLinksOfPiece(
   pieceIndex: number,
   pieceTree: Root,
   existingPaths: ReadonlySet<string>,
-  { linksByName, registerLinksOfPiece }: LinkRegistry,
+  { registerLinksOfPiece }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingPaths);
@@ -66,12 +67,25 @@ export function useLinksWithAmbiguousNames(
     return () => registerLinksOfPiece(pieceIndex, '');
   }, [pieceIndex, links, registerLinksOfPiece]);
 
-  return useMemo(() => {
-    const linksWithSameName = links.split('\n').flatMap((link) => {
+  return links;
+}
+
+/**
+ * Returns all links whose short name also occurs in this piece, if links with that name lead to different places.
+ * `linksOfPiece` contains one link per line.
+ */
+export function useLinksWithAmbiguousNames(
+  linksOfPiece: string,
+  { linksByName }: LinkRegistry,
+): string[] {
+  const joinedLinks = useMemo(() => {
+    const linksWithSameName = linksOfPiece.split('\n').flatMap((link) => {
       const name = getLinkNameAndPlace(link)?.name ?? '';
       const namedLinks = [...(linksByName.get(name)?.values() ?? [])];
       return namedLinks.length > 1 ? namedLinks : [];
     });
     return [...new Set(linksWithSameName)].join('\n');
-  }, [links, linksByName]);
+  }, [linksOfPiece, linksByName]);
+  // Returns the same array until a link changes, because a new array would make the piece render again.
+  return useMemo(() => joinedLinks.split('\n').filter(Boolean), [joinedLinks]);
 }

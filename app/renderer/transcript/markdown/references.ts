@@ -104,7 +104,10 @@ export function findLinkAndFootnoteDefinitions(
   text: string,
   pieces: readonly TextPiece[],
   containsMarkdown: boolean,
-) {
+): {
+  ofPieces: (LinkAndFootnoteDefinitions | undefined)[];
+  ofNotes: LinkAndFootnoteDefinitions | null;
+} | null {
   if (pieces.length === 1 || !DEFINITION.test(text)) return null;
   const { targets, notes } = findDefinitions(pieces, containsMarkdown);
   const counts = new Map<string, NoteCount>();

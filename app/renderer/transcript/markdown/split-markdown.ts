@@ -69,8 +69,8 @@ export function splitMarkdown(
 }
 
 /**
- * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `piece` is the part
- * before the split.
+ * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `textBeforeSplit`
+ * is the part before the split.
  */
 export const isSplitWithinParagraphOrList = (textBeforeSplit: string): boolean =>
   !/\n\s*\n$/.test(textBeforeSplit);

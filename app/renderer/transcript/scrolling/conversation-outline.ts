@@ -5,9 +5,11 @@ import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 const DESCRIPTION_LENGTH = 320;
 
 /** Returns a function that finds the prompts in rows. The function returns the same array until the prompts change. */
-export function createMemoizedPromptLister() {
+export function createMemoizedPromptLister(): (
+  rows: readonly TranscriptRow[],
+) => UserTranscriptRow[] {
   let prompts: UserTranscriptRow[] = [];
-  return (rows: readonly TranscriptRow[]) => {
+  return (rows) => {
     const newPrompts = rows.flatMap(listPromptsInRow);
     const isSame =
       newPrompts.length === prompts.length && newPrompts.every((row, i) => row === prompts[i]);

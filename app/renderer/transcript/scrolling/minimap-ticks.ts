@@ -40,7 +40,7 @@ export function findMinimapScrollTopForTick(
   tickTop: number,
   minimapScrollTop: number,
   minimapHeight: number,
-) {
+): number | null {
   const margin = Math.min(RAIL_INSET, minimapHeight / 4);
   const isInSight =
     tickTop >= minimapScrollTop + margin && tickTop <= minimapScrollTop + minimapHeight - margin;
@@ -51,7 +51,7 @@ export const calculatePromptPreviewTop = (
   tickTop: number,
   minimapScrollTop: number,
   minimapHeight: number,
-) =>
+): number =>
   Math.min(
     Math.max(tickTop - minimapScrollTop, PREVIEW_MARGIN),
     Math.max(PREVIEW_MARGIN, minimapHeight - PREVIEW_MARGIN),

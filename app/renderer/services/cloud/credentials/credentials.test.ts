@@ -3,6 +3,7 @@ import {
   type CatalogModel,
   effectiveDefaultModel,
   firstUsableCatalogModel,
+  hasCredentialsForModel,
   isModelUsable,
   type ProviderAvailability,
   usableModelSelection,
@@ -71,12 +72,11 @@ describe('isModelUsable', () => {
   ])('%s', (_case, { model_selection }, facts, expected) => {
     expect(isModelUsable(model_selection, availability(facts))).toBe(expected);
   });
+});
 
-  it('accepts a model that the user can’t select if the caller allows such models', () => {
-    expect(isModelUsable(HIDDEN.model_selection, availability({ anthropic: true }), true)).toBe(
-      true,
-    );
-  });
+it('hasCredentialsForModel returns true for a model that the user can’t select', () => {
+  const withClaude = availability({ anthropic: true });
+  expect(hasCredentialsForModel(HIDDEN.model_selection, withClaude)).toBe(true);
 });
 
 it('a selected model that can’t be used is replaced, unless there is no usable one', () => {

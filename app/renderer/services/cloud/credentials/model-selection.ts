@@ -64,7 +64,7 @@ export const isSameModelAndEffort = (a: ModelSelection, b: ModelSelection): bool
 
 export const findCatalogModel = (
   selection: ModelSelection,
-  { model_catalog }: ProviderAvailability,
+  { model_catalog }: Pick<ProviderAvailability, 'model_catalog'>,
 ): CatalogModel | undefined =>
   model_catalog.find((entry) => isSameModel(entry.model_selection, selection));
 
@@ -105,18 +105,12 @@ export const isModelEnabled = (
   { enabled_model_ids }: Pick<ProviderAvailability, 'enabled_model_ids'>,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
-/**
- * Returns whether the user has the credentials for a model and can select it. With `allowsUnselectable`, the
- * credentials are enough.
- */
-export function isCatalogModelUsable(
+/** Returns whether a model is available and the user has the credentials for it, even if they can't select it. */
+export function hasCredentialsForCatalogModel(
   model: CatalogModel,
   availability: ProviderAvailability,
-  onlyChecksCredentials = false,
 ): boolean {
   if (model.available === false) return false;
-  const isSelectable = model.user_selectable !== false && isModelEnabled(model, availability);
-  if (!isSelectable && !onlyChecksCredentials) return false;
   // The rehearsal model, which only simulates an AI, is built in and needs no credentials.
   if (model.is_ai === false) return true;
 
@@ -128,6 +122,15 @@ export function isCatalogModelUsable(
   return runsOnSubscription || isProviderAvailable(credentialProvider, availability);
 }
 
+/** Returns whether the user has the credentials for a model and can select it. */
+export const isCatalogModelUsable = (
+  model: CatalogModel,
+  availability: ProviderAvailability,
+): boolean =>
+  model.user_selectable !== false &&
+  isModelEnabled(model, availability) &&
+  hasCredentialsForCatalogModel(model, availability);
+
 /** Removes the rehearsal model, which only simulates an AI, so that it never becomes the default for new chats. */
 export const excludeNonAiModels = (availability: ProviderAvailability): ProviderAvailability => ({
   ...availability,
@@ -137,8 +140,8 @@ export const excludeNonAiModels = (availability: ProviderAvailability): Provider
 /** Returns whether the selected model is the rehearsal model, which only simulates an AI. */
 export const isNonAiModel = (
   selection: ModelSelection,
-  availability: ProviderAvailability,
-): boolean => findCatalogModel(selection, availability)?.is_ai === false;
+  { model_catalog }: Pick<ProviderAvailability, 'model_catalog'>,
+): boolean => findCatalogModel(selection, { model_catalog })?.is_ai === false;
 
 /** Returns whether the rehearsal model, which only simulates an AI, is selected because no real model can be used. */
 export const isNonAiModelUsedAsFallback = (
@@ -150,13 +153,20 @@ export const isNonAiModelUsedAsFallback = (
     isCatalogModelUsable(entry, availability),
   );
 
+export function hasCredentialsForModel(
+  selection: ModelSelection,
+  availability: ProviderAvailability,
+): boolean {
+  const entry = findCatalogModel(selection, availability);
+  return entry !== undefined && hasCredentialsForCatalogModel(entry, availability);
+}
+
 export function isModelUsable(
   selection: ModelSelection,
   availability: ProviderAvailability,
-  onlyChecksCredentials = false,
 ): boolean {
   const entry = findCatalogModel(selection, availability);
-  return entry !== undefined && isCatalogModelUsable(entry, availability, onlyChecksCredentials);
+  return entry !== undefined && isCatalogModelUsable(entry, availability);
 }
 
 export const firstUsableCatalogModel = (
@@ -194,7 +204,8 @@ export function resolveModelSelection(
   if (!isModelSelection(stored)) return effectiveDefaultModel(availability);
   const isCatalogKnown = availability.model_catalog.length > 0;
   if (!isCatalogKnown) return stored;
-  if (!isModelUsable(stored, availability, ignoreSelectability)) {
+  const canKeepModel = ignoreSelectability ? hasCredentialsForModel : isModelUsable;
+  if (!canKeepModel(stored, availability)) {
     return usableModelSelection(stored, availability);
   }
   const { reasoning_efforts = [], default_effort = null } =
