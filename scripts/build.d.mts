@@ -1,4 +1,4 @@
 /** Writes "page-tools.js" into the folder. */
-export function bundleAgentToolsForPages(folder: string): Promise<void>;
+export function bundlePageScriptForAgentTools(outputFolder: string): Promise<void>;
 /** Writes "visitor-guard.cjs" into the folder. */
-export function bundleScriptThatRefusesOtherUsers(folder: string): Promise<void>;
+export function bundleScriptThatRestrictsServersToCurrentUser(outputFolder: string): Promise<void>;

@@ -231,7 +231,7 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
 }
 
 /** Bundles the script that agents' tools use in pages, including the engine that finds elements. */
-export const bundleAgentToolsForPages = async (folder) =>
+export const bundlePageScriptForAgentTools = async (folder) =>
   bundlePage(
     { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },
     { head: await createElementEngineScript(), folder },
@@ -241,7 +241,7 @@ export const bundleAgentToolsForPages = async (folder) =>
  * Bundles a script that protects the development servers of projects: they then refuse requests from other users of
  * this computer. An error in the script must never stop a server, so all errors are ignored.
  */
-export async function bundleScriptThatRefusesOtherUsers(folder) {
+export async function bundleScriptThatRestrictsServersToCurrentUser(folder) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -323,8 +323,10 @@ const isExecutable = (path) =>
 
 const targets = {
   async proto() {
-    const { generateProtocolCode } = await import('../vostrel-sidecar-runtime/proto/generate.mjs');
-    await generateProtocolCode();
+    const { generateTypeScriptFromProtobuf } = await import(
+      '../vostrel-sidecar-runtime/proto/generate.mjs'
+    );
+    await generateTypeScriptFromProtobuf();
   },
   async main() {
     await Promise.all([targets.git(), targets.gh()]);
@@ -369,8 +371,8 @@ const targets = {
         'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
-    await bundleAgentToolsForPages(join(outputFolder, 'main'));
-    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'main'));
+    await bundlePageScriptForAgentTools(join(outputFolder, 'main'));
+    await bundleScriptThatRestrictsServersToCurrentUser(join(outputFolder, 'main'));
   },
   /**
    * Creates the application's git program: a script that calls the system's git, and adds an option that older
@@ -426,7 +428,7 @@ const targets = {
     await writeBundle({ outputFiles: [{ path: manifest, contents: Buffer.from(text), text }] });
   },
   async local() {
-    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'local'));
+    await bundleScriptThatRestrictsServersToCurrentUser(join(outputFolder, 'local'));
     await bundleNode(
       onlyExisting({
         'local/cloud': 'local/cloud/main.ts',

@@ -18,9 +18,9 @@ import { fileURLToPath } from 'node:url';
 import { resolveMainEntry } from '../app/scripts/resolve-main-entry.cjs';
 import { build, outputFolder, stopBundler } from './build.mjs';
 import { installRequirements } from './setup.mjs';
-import { keepCloudServiceRunning } from './start/cloud-service.mjs';
-import { getStateFolder, openLogFile } from './start/log-file.mjs';
-import { servePage } from './start/page-server.mjs';
+import { startCloudServiceAndRestartWhenItEnds } from './start/cloud-service.mjs';
+import { getXdgStateFolder, openLogFile } from './start/log-file.mjs';
+import { startOrReuseViteServer } from './start/page-server.mjs';
 import { removeNpmEnvironment } from './start/remove-npm-environment.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -62,7 +62,7 @@ function tellCloudServiceFailure(failure) {
 
 /** Runs the application until it ends, and returns its exit code. */
 async function run() {
-  const log = isDevelopment ? null : openLogFile(getStateFolder('vostrel'), 'application.log');
+  const log = isDevelopment ? null : openLogFile(getXdgStateFolder('vostrel'), 'application.log');
   const output = log?.file ?? 'inherit';
   application = spawn(
     process.execPath,
@@ -89,7 +89,7 @@ async function run() {
 /** Starts the local cloud service, unless the environment contains the address of another one. */
 async function connectCloudService() {
   if (env.VOSTREL_API_URL) return;
-  const { address, keyFile } = await keepCloudServiceRunning(
+  const { address, keyFile } = await startCloudServiceAndRestartWhenItEnds(
     join(outputFolder, 'local', 'cloud.js'),
     isDevelopment ? 'development' : 'production',
     abortController.signal,
@@ -163,7 +163,7 @@ async function start() {
 
   let page = null;
   if (isDevelopment && !env.VOSTREL_DEV_SERVER_URL) {
-    page = await servePage(root);
+    page = await startOrReuseViteServer(root);
     env.VOSTREL_DEV_SERVER_URL = page.address;
   }
   let code = await run();

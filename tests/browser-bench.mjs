@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { bundleAgentToolsForPages } from '../scripts/build.mjs';
+import { bundlePageScriptForAgentTools } from '../scripts/build.mjs';
 
 const root = join(import.meta.dirname, '..');
 const folder = join(root, 'dist', 'bench', 'browser');
@@ -27,7 +27,7 @@ await build({
   platform: 'browser',
   format: 'iife',
 });
-await bundleAgentToolsForPages(folder);
+await bundlePageScriptForAgentTools(folder);
 const child = spawn(
   process.execPath,
   [join(folder, 'bench.js'), join(root, 'tests/guest-program/interface')],

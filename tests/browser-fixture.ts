@@ -1,5 +1,5 @@
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
-import { bundleAgentToolsForPages } from '../scripts/build.mjs';
+import { bundlePageScriptForAgentTools } from '../scripts/build.mjs';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
 
@@ -14,7 +14,7 @@ export async function startBrowserProgram() {
       'page/guest': 'app/shell/page/guest.ts',
     },
   });
-  await bundleAgentToolsForPages(folder);
+  await bundlePageScriptForAgentTools(folder);
   const program = await ShellProgram.start(folder, { interfaceFolder: 'guest-program' });
   await program.next('ready');
   return {

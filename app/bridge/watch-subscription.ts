@@ -14,7 +14,7 @@ export interface WatchChannels<Subject, Event> {
 
 /**
  * Subscribes to the changes of a subject, such as a file, and returns the id of the subscription. If the main process
- * refuses, rejects with its error message, or with `fallbackMessage` if it has sent none.
+ * refuses, rejects with its error message, or with `defaultErrorMessage` if it has sent none.
  */
 export async function subscribeAndGetId<Subject>(
   endpoint: BridgeEndpoint,

@@ -1,11 +1,11 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { message, request } from '../shared/channels/channel';
+import { createMessageChannel, createRequestChannel } from '../shared/channels/channel';
 import { matchesUrlPattern } from './address-pattern';
 import { createFakeShell } from './fake';
 
-const add = request<[left: number, right: number], number>('test:add', 2);
-const guestOnly = request<[], string>('test:guest-only', 0, 'guest');
-const note = message<[text: string]>('test:note');
+const add = createRequestChannel<[left: number, right: number], number>('test:add', 2);
+const guestOnly = createRequestChannel<[], string>('test:guest-only', 0, 'guest');
+const note = createMessageChannel<[text: string]>('test:note');
 
 afterEach(() => vi.restoreAllMocks());
 

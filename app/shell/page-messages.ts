@@ -1,5 +1,5 @@
 /** The messages between the page of an application window and the main process. */
-import { event } from '../shared/channels/channel';
+import { createEventChannel } from '../shared/channels/channel';
 import type { JsonPart } from './value-serialization';
 
 /**
@@ -49,7 +49,7 @@ export type MessageToPage =
   | { kind: 'event'; channel: string; args: TransferredValue };
 
 /** Tells a window's page whether a dialog is open in front of it. */
-export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
+export const DIALOG_IN_FRONT = createEventChannel<boolean>('shell:dialog-in-front');
 
 /** What the shell provides to the scripts that it injects into the page of a window. */
 export interface PageLink<Endpoint = unknown> {

@@ -11,7 +11,7 @@ interface ScriptProcessOptions {
    * An environment variable ("NAME=value") in `env` that no other command has. It identifies the command's processes
    * even if they have left its process group.
    */
-  mark: string;
+  uniqueEnvironmentVariable: string;
   crashGuard: CommandGuard;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
@@ -40,7 +40,7 @@ export function startScriptWithProcessCleanup(
     shell,
     folder,
     env,
-    mark: uniqueEnvironmentVariable,
+    uniqueEnvironmentVariable,
     crashGuard,
     mergesOutputs = false,
   }: ScriptProcessOptions,

@@ -73,12 +73,12 @@ async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, 
 }
 
 interface ProcessLockOptions {
-  /** The path of the temporary file that becomes the lock once it is complete. A random suffix is added. */
-  draft?: string;
+  /** The path of the temporary file that becomes the lock once it is complete, without its random suffix. */
+  temporaryPathPrefix?: string;
   /** How long to wait until another process releases the lock. */
   timeoutMs?: number;
   /** The error message if another process still holds the lock after the time limit. */
-  busy: string;
+  busyMessage: string;
   releaseFailedMessage: string;
 }
 
@@ -90,9 +90,9 @@ interface ProcessLockOptions {
 export async function acquireProcessLock(
   lockPath: string,
   {
-    draft: temporaryPathPrefix = `${lockPath}.`,
+    temporaryPathPrefix = `${lockPath}.`,
     timeoutMs = TIMEOUT_MS,
-    busy: busyMessage,
+    busyMessage,
     releaseFailedMessage,
   }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {

@@ -4,7 +4,7 @@ import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
-import { bundleScriptThatRefusesOtherUsers } from '../../scripts/build.mjs';
+import { bundleScriptThatRestrictsServersToCurrentUser } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
 import {
   canRunAsOtherUser,
@@ -46,7 +46,7 @@ beforeAll(async () => {
   // The path contains spaces, quotes and a backslash, because the application's folder may have such a name.
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
-  await bundleScriptThatRefusesOtherUsers(folder);
+  await bundleScriptThatRestrictsServersToCurrentUser(folder);
   setScriptThatRestrictsServersToCurrentUser(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));

@@ -78,7 +78,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   const pageOrigins = [RELEASE_ORIGIN, ...browserOrigins];
   let port = 0;
 
-  const { context, areas, sites } = createServiceModules({
+  const { context, modules, sites } = createServiceModules({
     data,
     dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
@@ -133,9 +133,9 @@ export async function startCloudService(options: CloudServiceOptions) {
   });
   leases.routes(app);
   app.use(delayWritesWhileLocked(data.database));
-  for (const area of areas) area.openRoutes?.(app);
+  for (const module of modules) module.openRoutes?.(app);
   app.use(requireAccessToken(context));
-  for (const area of areas) area.routes?.(app);
+  for (const module of modules) module.routes?.(app);
 
   const listener = getRequestListener(app.fetch, { overrideGlobalObjects: false });
   const server = createServer({ keepAliveTimeout: KEPT_OPEN_MS }, (request, response) => {
@@ -153,7 +153,7 @@ export async function startCloudService(options: CloudServiceOptions) {
       writeHead(status, '', headers)) as typeof response.writeHead;
     void listener(request, response);
   });
-  handleWebsockets(server, areas, {
+  handleWebsockets(server, modules, {
     isRefused: (request) => isForbiddenRequestSource(readRequestSource(request), allowed()),
     handleAppRequest: sites.upgrade,
   });
@@ -161,7 +161,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   async function close() {
     leases.close();
     const closed = new Promise<void>((resolve) => server.close(() => resolve()));
-    for (const area of areas.toReversed()) await area.close?.();
+    for (const module of modules.toReversed()) await module.close?.();
     server.closeAllConnections();
     await closed;
     data.close();
@@ -178,7 +178,7 @@ export async function startCloudService(options: CloudServiceOptions) {
       inheritedSocketDescriptors: options.inherited,
       listensOnIpv4AndIpv6: true,
     });
-    for (const area of areas) area.start?.();
+    for (const module of modules) module.start?.();
   } catch (error) {
     leases.close();
     data.close();

@@ -93,7 +93,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     parent: (id) => directory.parent(id),
     audience: (id) => directory.audience(id),
     moveHost: (userId, id, checkoutId) => directory.moveHost(userId, id, checkoutId),
-    bringBack: (id) => chats.bringBack(id),
+    restoreFromArchive: (id) => chats.restoreFromArchive(id),
     checkout: (id) => directory.checkout(id),
   });
 
@@ -127,7 +127,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     githubCredential: github.getRepositoryCredential,
   });
 
-  const areas: CloudServiceModule[] = [
+  const modules: CloudServiceModule[] = [
     createSignInModule({
       accounts,
       sessions,
@@ -142,12 +142,12 @@ export function createServiceModules(options: ServiceModuleOptions) {
       },
     }),
     createInvitationPageModule(options.openInvitation),
-    realtime.area,
-    chats.area,
+    realtime.module,
+    chats.module,
     createSearchModule(context, conversations, records),
     createChatSharingModule({ ...services, records }),
-    attachments.area,
-    actors.area,
+    attachments.module,
+    actors.module,
     createSubagentModule(context, conversations, actors),
     createModuleThatForwardsActionsToHost(context, {
       actors,
@@ -156,11 +156,11 @@ export function createServiceModules(options: ServiceModuleOptions) {
       sources: createProjectSources(projects, gitHost.address),
     }),
     createProjectModule({ ...services, chats, onRemoved: deployments.tidy }),
-    tasks.area,
+    tasks.module,
     gitHost,
-    github.area,
-    deployments.area,
-    preferences.area,
+    github.module,
+    deployments.module,
+    preferences.module,
     createAvatarModule(accounts, conversations, context),
     createModelModule({
       ...preferences,
@@ -172,5 +172,5 @@ export function createServiceModules(options: ServiceModuleOptions) {
     createModuleThatRejectsUnsupportedFeatures(context),
   ];
 
-  return { context, areas, sites: deployments };
+  return { context, modules, sites: deployments };
 }

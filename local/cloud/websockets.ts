@@ -47,7 +47,7 @@ export function handleWebsockets(
   modules: CloudServiceModule[],
   { isRefused, handleAppRequest }: WebsocketOptions = {},
 ): void {
-  const handlers = new Map(modules.flatMap((area) => Object.entries(area.websockets ?? {})));
+  const handlers = new Map(modules.flatMap((module) => Object.entries(module.websockets ?? {})));
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => socket.destroy());
     const isHttp2Offer = request.headers.upgrade?.toLowerCase() === 'h2c';

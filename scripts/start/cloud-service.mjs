@@ -6,7 +6,7 @@ import { closeSync, existsSync, fstatSync, readFileSync, writeFileSync } from 'n
 import { get } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { getStateFolder, openLogFile } from './log-file.mjs';
+import { getXdgStateFolder, openLogFile } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
 /** How long to wait before the first attempt to restart the service. */
@@ -17,7 +17,7 @@ const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
 /** Opens the cloud service's log file. `newText` returns only the text that was written after this call. */
 function openState() {
-  const folder = getStateFolder('vostrel-cloud');
+  const folder = getXdgStateFolder('vostrel-cloud');
   const { path, file } = openLogFile(folder, 'service.log');
   const { size } = fstatSync(file);
   return {
@@ -143,15 +143,20 @@ async function startAgain(program, runMode, signal, reportFailure) {
  * Starts the service, and restarts it whenever it ends. Returns its address, which stays the same. Calls
  * `reportFailure` with the reason when a restart fails, and with null when the service is running again.
  */
-export async function keepCloudServiceRunning(program, runMode, signal, reportFailure) {
-  const firstLease = await startAndLease(program, runMode, signal);
+export async function startCloudServiceAndRestartWhenItEnds(
+  serviceScriptPath,
+  runMode,
+  signal,
+  reportFailure,
+) {
+  const firstLease = await startAndLease(serviceScriptPath, runMode, signal);
   const restartWheneverEnded = async () => {
     let lease = firstLease;
     for (;;) {
       await lease.ended;
       signal.throwIfAborted();
       console.log('The local cloud service has stopped. Restarting it.');
-      lease = await startAgain(program, runMode, signal, reportFailure);
+      lease = await startAgain(serviceScriptPath, runMode, signal, reportFailure);
     }
   };
   restartWheneverEnded().catch((error) => {

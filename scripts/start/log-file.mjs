@@ -5,8 +5,8 @@ import { join } from 'node:path';
 
 const LARGEST_LOG = 4 * 1024 * 1024;
 
-export const getStateFolder = (name) =>
-  join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
+export const getXdgStateFolder = (programName) =>
+  join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), programName);
 
 /** Opens a log file for appending, and creates it if necessary. Empties a file that has become too large. */
 export function openLogFile(folder, name) {

@@ -1,1 +1,3 @@
-export function servePage(root: string): Promise<{ address: string; close(): Promise<void> }>;
+export function startOrReuseViteServer(
+  projectFolder: string,
+): Promise<{ address: string; close(): Promise<void> }>;

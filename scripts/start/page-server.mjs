@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer as createHttpServer } from 'node:http';
 import { join } from 'node:path';
-import { getStateFolder } from './log-file.mjs';
+import { getXdgStateFolder } from './log-file.mjs';
 
 const PROOF_PATH = '/own-page-server/';
 
@@ -13,7 +13,7 @@ const PROOF_PATH = '/own-page-server/';
  * user.
  */
 function sign(text) {
-  const folder = getStateFolder('vostrel');
+  const folder = getXdgStateFolder('vostrel');
   const file = join(folder, 'page-server-key');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
@@ -46,13 +46,13 @@ async function isOwnServer(address) {
  * Starts the development server for the window's page, or finds one that this user has already started. Returns its
  * address, and a function that ends it if it was started here.
  */
-export async function servePage(root) {
+export async function startOrReuseViteServer(projectFolder) {
   const { createServer } = await import('vite');
   // Uses its own HTTP server, because Vite's would end this process at the first signal, while the application is still
   // running.
   const http = createHttpServer();
   const vite = await createServer({
-    configFile: join(root, 'app', 'renderer', 'vite.config.ts'),
+    configFile: join(projectFolder, 'app', 'renderer', 'vite.config.ts'),
     clearScreen: false,
     server: { middlewareMode: true, ws: { server: http } },
   });

@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
-import { servePage } from './page-server.mjs';
+import { startOrReuseViteServer } from './page-server.mjs';
 
-it('servePage uses a server that is already running, unless it belongs to another user', async () => {
+it('startOrReuseViteServer uses a server that is already running, unless it belongs to another user', async () => {
   const root = await mkdtemp(join(tmpdir(), 'page-server-'));
   onTestFinished(() => rm(root, { recursive: true }));
   vi.stubEnv('XDG_STATE_HOME', root);
@@ -20,8 +20,8 @@ it('servePage uses a server that is already running, unless it belongs to anothe
     `export default { root: ${JSON.stringify(root)}, server: { host: '127.0.0.1', port: ${port} } };`,
   );
 
-  const first = await servePage(root);
-  const second = await servePage(root);
+  const first = await startOrReuseViteServer(root);
+  const second = await startOrReuseViteServer(root);
   expect(second.address).toBe(first.address);
   await second.close();
   await first.close();
@@ -29,5 +29,5 @@ it('servePage uses a server that is already running, unless it belongs to anothe
   const stranger = createServer((_request, response) => response.end('page'));
   await once(stranger.listen(port, '127.0.0.1'), 'listening');
   onTestFinished(() => void stranger.close());
-  await expect(servePage(root)).rejects.toThrow('is already in use');
+  await expect(startOrReuseViteServer(root)).rejects.toThrow('is already in use');
 });

@@ -1,6 +1,10 @@
 /** A window with guest pages, controlled by the test that has started this process. */
 import { join } from 'node:path';
-import { createSynchronousRequestChannel, event, request } from '../../app/shared/channels/channel';
+import {
+  createEventChannel,
+  createRequestChannel,
+  createSynchronousRequestChannel,
+} from '../../app/shared/channels/channel';
 import type { GuestContents } from '../../app/shell';
 import { openShell } from '../open-shell';
 
@@ -19,15 +23,18 @@ const { application, channels, windows, sessions, theme } = openShell({
 sessions.declareScheme('test-preview');
 await application.whenReady();
 
-const news = event<string>('test:news');
+const news = createEventChannel<string>('test:news');
 channels.handleSynchronous(
   createSynchronousRequestChannel<[token: unknown], boolean>('test:authorize'),
   (sender, token) => sender.contents.kind === 'guest' && token === 'good',
 );
-channels.handle(request<[text: string], string>('test:ask', 1, 'guest'), (_sender, text) => {
-  if (text === 'fail') throw new Error('No answer today.');
-  return text.toUpperCase();
-});
+channels.handle(
+  createRequestChannel<[text: string], string>('test:ask', 1, 'guest'),
+  (_sender, text) => {
+    if (text === 'fail') throw new Error('No answer today.');
+    return text.toUpperCase();
+  },
+);
 
 windows.serveInterface({
   folder: interfaceFolder,

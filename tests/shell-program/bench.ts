@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createContentSecurityPolicy } from '../../app/main/content-security-policy';
-import { request } from '../../app/shared/channels/channel';
+import { createRequestChannel } from '../../app/shared/channels/channel';
 import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../../app/shared/window-settings';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
@@ -26,9 +26,9 @@ const CALLS = 2000;
 const TRANSFERS = 5;
 const SIZE = 100 * 1024 * 1024;
 
-const echo = request<[value: number], number>('bench:echo', 1);
-const receive = request<[content: Uint8Array], number>('bench:receive', 1);
-const give = request<[], Uint8Array>('bench:give', 0);
+const echo = createRequestChannel<[value: number], number>('bench:echo', 1);
+const receive = createRequestChannel<[content: Uint8Array], number>('bench:receive', 1);
+const give = createRequestChannel<[], Uint8Array>('bench:give', 0);
 
 const median = (values: number[]) =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;

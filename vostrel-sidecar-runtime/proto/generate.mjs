@@ -75,7 +75,7 @@ function withCheckedEnd(code) {
   );
 }
 
-export async function generateProtocolCode() {
+export async function generateTypeScriptFromProtobuf() {
   const digest = await digestOfSources();
   const createStamp = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
   const currentStamp = await textOf(join(target, stampName));

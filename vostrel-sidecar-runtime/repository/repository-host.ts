@@ -95,7 +95,7 @@ const identityOf = ({
 export const createAgentCommandKey = (
   payload: RepositoryPayload,
   { conversationId }: RepositoryRequest,
-) => JSON.stringify([conversationId, identityOf(payload)]);
+): string => JSON.stringify([conversationId, identityOf(payload)]);
 
 /** Opens repository sessions for checkouts. Each session belongs to one command of an agent. */
 export class RepositoryHost {

@@ -8,7 +8,7 @@ import type { TaskPullRequestObservationRecord } from '../../shared/background-t
 
 /**
  * Looks up a pull request with the user's GitHub account, if an anonymous request didn't find it. If this fails too,
- * returns `publicResult` unchanged.
+ * returns `anonymousResult` unchanged.
  */
 export async function retryPullRequestLookupWithUserAccount(
   anonymousResult: TaskPullRequestObservationRecord,

@@ -61,7 +61,8 @@ export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
 }
 
 /**
- * Parses the file with the saved keys. Treats a damaged file as empty. `isConverted` is true for a file of version 1.
+ * Parses the file with the saved keys. Treats a damaged file as empty. `wasInOldFormat` is true for a file of version
+ * 1.
  */
 export function parseSavedApiKeyFile(fileContent: string): {
   file: StoredProviderFile;

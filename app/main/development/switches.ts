@@ -21,7 +21,9 @@ export function isBlankStartPageEnabled(env: Environment = process.env): boolean
 }
 
 /** Returns the fixed size and background color of the window for UX reviews, or null in normal use. */
-export function getFixedWindowSizeAndColorForUxReview(env: Environment = process.env) {
+export function getFixedWindowSizeAndColorForUxReview(
+  env: Environment = process.env,
+): { width: number; height: number; background: string } | null {
   if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;
   return { width: 1440, height: 820, background: '#f7f7f7' };
 }

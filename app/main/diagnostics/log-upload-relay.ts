@@ -31,7 +31,9 @@ async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
 /**
  * Creates a request handler that forwards the collector's batches to the cloud service with the user's access token.
  */
-export function createHandlerToForwardLogsToCloud(options: LogForwardingOptions) {
+export function createHandlerToForwardLogsToCloud(
+  options: LogForwardingOptions,
+): (request: IncomingMessage, response: ServerResponse) => Promise<void> {
   const { relayToken, isCurrent, accessToken, upload, onRefused } = options;
 
   const isFromCollector = ({ method, url, headers }: IncomingMessage) =>
@@ -58,7 +60,7 @@ export function createHandlerToForwardLogsToCloud(options: LogForwardingOptions)
     return status;
   }
 
-  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+  return async (request, response) => {
     // Responds with status 503 if the upload fails. The collector then sends the batch again later.
     const status = await forward(request, response).catch(() => 503);
     // Closes the connection if the request was rejected before all of it had arrived.

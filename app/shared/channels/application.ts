@@ -1,8 +1,8 @@
 import type { IpcResult } from '../ipc-result';
-import { request } from './channel';
+import { createRequestChannel } from './channel';
 
 export const applicationChannels = {
-  restart: request<[], void>('app:restart', 0),
-  setThemeSource: request<[source: string], void>('theme:set-source', 1),
-  openExternal: request<[url: string], IpcResult>('shell:open-external', 1),
+  restart: createRequestChannel<[], void>('app:restart', 0),
+  setThemeSource: createRequestChannel<[source: string], void>('theme:set-source', 1),
+  openExternal: createRequestChannel<[url: string], IpcResult>('shell:open-external', 1),
 };

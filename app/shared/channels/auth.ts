@@ -1,5 +1,5 @@
 import type { AuthErrorProvider, LoginErrorEnvelope } from '../auth-error';
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 /** A user's profile, exactly as the cloud service returned it. */
 export interface AuthUser {
@@ -48,35 +48,41 @@ export interface PromptLinkPayload {
 }
 
 export const authChannels = {
-  beginLogin: request<[provider: AuthErrorProvider], void>('auth:begin-login', 1),
-  beginLink: request<[provider: AuthErrorProvider], void>('auth:begin-link', 1),
-  getSession: request<[], DesktopSessionSnapshot>('auth:get-session', 0),
-  bootstrapSession: request<[], DesktopSessionSnapshot>('auth:bootstrap-session', 0),
-  acquireAccessToken: request<[], DesktopSessionSnapshot>('auth:acquire-access-token', 0),
-  reportUnauthorized: request<[generation: number], DesktopSessionSnapshot>(
+  beginLogin: createRequestChannel<[provider: AuthErrorProvider], void>('auth:begin-login', 1),
+  beginLink: createRequestChannel<[provider: AuthErrorProvider], void>('auth:begin-link', 1),
+  getSession: createRequestChannel<[], DesktopSessionSnapshot>('auth:get-session', 0),
+  bootstrapSession: createRequestChannel<[], DesktopSessionSnapshot>('auth:bootstrap-session', 0),
+  acquireAccessToken: createRequestChannel<[], DesktopSessionSnapshot>(
+    'auth:acquire-access-token',
+    0,
+  ),
+  reportUnauthorized: createRequestChannel<[generation: number], DesktopSessionSnapshot>(
     'auth:report-unauthorized',
     1,
   ),
-  retrySession: request<[], DesktopSessionSnapshot>('auth:retry-session', 0),
-  resumeSession: request<[], DesktopSessionSnapshot>('auth:resume-session', 0),
-  logout: request<[], DesktopSessionSnapshot>('auth:logout', 0),
-  updateUser: request<[user: AuthUser], DesktopSessionSnapshot>('auth:update-user', 1),
-  consumePendingInviteLink: request<[expectedToken?: string], string | null>(
+  retrySession: createRequestChannel<[], DesktopSessionSnapshot>('auth:retry-session', 0),
+  resumeSession: createRequestChannel<[], DesktopSessionSnapshot>('auth:resume-session', 0),
+  logout: createRequestChannel<[], DesktopSessionSnapshot>('auth:logout', 0),
+  updateUser: createRequestChannel<[user: AuthUser], DesktopSessionSnapshot>('auth:update-user', 1),
+  consumePendingInviteLink: createRequestChannel<[expectedToken?: string], string | null>(
     'auth:consume-pending-invite-link',
     1,
   ),
-  consumePendingPromptLink: request<[expected?: PromptLinkPayload], PromptLinkPayload | null>(
-    'navigation:consume-pending-prompt-link',
-    1,
-  ),
-  onSessionChanged: event<DesktopSessionSnapshot>('auth:session-changed'),
-  onInviteLink: event<{ token: string }>('auth:invite-link'),
-  onPromptLink: event<PromptLinkPayload>('navigation:prompt-link'),
+  consumePendingPromptLink: createRequestChannel<
+    [expected?: PromptLinkPayload],
+    PromptLinkPayload | null
+  >('navigation:consume-pending-prompt-link', 1),
+  onSessionChanged: createEventChannel<DesktopSessionSnapshot>('auth:session-changed'),
+  onInviteLink: createEventChannel<{ token: string }>('auth:invite-link'),
+  onPromptLink: createEventChannel<PromptLinkPayload>('navigation:prompt-link'),
 };
 
 /** The channels for login errors, which the main process keeps until the window has acknowledged them. */
 export const loginErrorChannels = {
-  raised: event<unknown>('auth:login-error'),
-  getPending: request<[], LoginErrorEnvelope | null>('auth:get-pending-login-error', 0),
-  acknowledge: request<[id: string], boolean>('auth:ack-login-error', 1),
+  raised: createEventChannel<unknown>('auth:login-error'),
+  getPending: createRequestChannel<[], LoginErrorEnvelope | null>(
+    'auth:get-pending-login-error',
+    0,
+  ),
+  acknowledge: createRequestChannel<[id: string], boolean>('auth:ack-login-error', 1),
 };

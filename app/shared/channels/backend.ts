@@ -3,7 +3,7 @@ import type { IpcResult, ServiceRecord } from '../ipc-result';
 import type { PermissionMode } from '../permission-mode';
 import type { PermissionDecision, PermissionSnapshot } from '../permission-prompt';
 import type { PromptSubmissionPayload, PromptSubmissionResult } from '../prompt-submission';
-import { event, request, signal } from './channel';
+import { createEventChannel, createRequestChannel, createSignalChannel } from './channel';
 
 /** The state of the agent runtime's connection to the cloud service. */
 export type RuntimePhase =
@@ -57,20 +57,20 @@ export interface BackendStatus {
 }
 
 export const sidecarChannels = {
-  recoverRuntime: request<[], IpcResult>('sidecar:recover-runtime', 0),
-  submitPrompt: request<[payload: PromptSubmissionPayload], PromptSubmissionResult>(
+  recoverRuntime: createRequestChannel<[], IpcResult>('sidecar:recover-runtime', 0),
+  submitPrompt: createRequestChannel<[payload: PromptSubmissionPayload], PromptSubmissionResult>(
     'sidecar:submit-prompt',
     1,
   ),
-  settlePromptSubmission: request<
+  settlePromptSubmission: createRequestChannel<
     [ids: { conversationId: string; clientMessageId: string }],
     { success: boolean }
   >('sidecar:settle-prompt-submission', 1),
-  prepareConversation: request<
+  prepareConversation: createRequestChannel<
     [conversationId: string, gitUpdatedAt?: string | null],
     { success: boolean }
   >('sidecar:prepare-conversation', 2),
-  updatePermissionMode: request<
+  updatePermissionMode: createRequestChannel<
     [
       payload: {
         conversationId: string;
@@ -79,47 +79,53 @@ export const sidecarChannels = {
     ],
     IpcResult
   >('sidecar:update-permission-mode', 1),
-  cancelConversation: request<[conversationId: string, targetCommandId: string], IpcResult>(
-    'sidecar:cancel-conversation',
-    2,
-  ),
-  onEvent: event<ServiceRecord>('sidecar:event'),
+  cancelConversation: createRequestChannel<
+    [conversationId: string, targetCommandId: string],
+    IpcResult
+  >('sidecar:cancel-conversation', 2),
+  onEvent: createEventChannel<ServiceRecord>('sidecar:event'),
 };
 
 export const backendChannels = {
-  getTools: request<[], IpcResult & { tools: ServiceRecord[] }>('backend:get-tools', 0),
-  getStatus: request<[], BackendStatus>('backend:status', 0),
-  onError: event<{ message: string }>('backend:error'),
-  getPermissionSnapshot: request<[], PermissionSnapshot>('backend:get-permission-snapshot', 0),
-  onPermissionSnapshot: event<PermissionSnapshot>('backend:permission-snapshot'),
-  respondToPermission: request<
+  getTools: createRequestChannel<[], IpcResult & { tools: ServiceRecord[] }>(
+    'backend:get-tools',
+    0,
+  ),
+  getStatus: createRequestChannel<[], BackendStatus>('backend:status', 0),
+  onError: createEventChannel<{ message: string }>('backend:error'),
+  getPermissionSnapshot: createRequestChannel<[], PermissionSnapshot>(
+    'backend:get-permission-snapshot',
+    0,
+  ),
+  onPermissionSnapshot: createEventChannel<PermissionSnapshot>('backend:permission-snapshot'),
+  respondToPermission: createRequestChannel<
     [requestId: string, conversationId: string | null | undefined, decision: PermissionDecision],
     IpcResult<{ settled?: boolean }>
   >('backend:respond-permission', 3),
-  registerToolCallOwner: request<[toolCallId: string, conversationId: string], IpcResult>(
-    'backend:register-tool-call-owner',
-    2,
-  ),
-  onTaskEvent: event<TaskEvent>('backend:task-event'),
-  subscribeTaskOutput: request<[taskId: string, conversationId: string], IpcResult>(
+  registerToolCallOwner: createRequestChannel<
+    [toolCallId: string, conversationId: string],
+    IpcResult
+  >('backend:register-tool-call-owner', 2),
+  onTaskEvent: createEventChannel<TaskEvent>('backend:task-event'),
+  subscribeTaskOutput: createRequestChannel<[taskId: string, conversationId: string], IpcResult>(
     'backend:subscribe-task-output',
     2,
   ),
-  unsubscribeTaskOutput: request<[taskId: string, conversationId: string], IpcResult>(
+  unsubscribeTaskOutput: createRequestChannel<[taskId: string, conversationId: string], IpcResult>(
     'backend:unsubscribe-task-output',
     2,
   ),
-  listBackgroundTasks: request<
+  listBackgroundTasks: createRequestChannel<
     [projectPath: string, conversationId: string],
     IpcResult & { tasks: BackgroundTaskSummary[] }
   >('backend:list-background-tasks', 2),
-  stopBackgroundTask: request<
+  stopBackgroundTask: createRequestChannel<
     [projectPath: string, taskId: string, conversationId: string],
     IpcResult
   >('backend:stop-background-task', 3),
-  onDisconnect: signal('backend:disconnect'),
-  onReconnecting: event<{ attempt: number }>('backend:reconnecting'),
-  onReconnected: signal('backend:reconnected'),
-  onRuntimeAvailability: event<BackendStatus>('backend:runtime-availability'),
-  onReady: signal('backend:ready'),
+  onDisconnect: createSignalChannel('backend:disconnect'),
+  onReconnecting: createEventChannel<{ attempt: number }>('backend:reconnecting'),
+  onReconnected: createSignalChannel('backend:reconnected'),
+  onRuntimeAvailability: createEventChannel<BackendStatus>('backend:runtime-availability'),
+  onReady: createSignalChannel('backend:ready'),
 };

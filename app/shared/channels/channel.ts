@@ -46,7 +46,7 @@ export interface EventChannel<Args extends readonly unknown[]> {
   readonly [signature]?: (...args: Args) => void;
 }
 
-export function request<Args extends readonly unknown[], Answer>(
+export function createRequestChannel<Args extends readonly unknown[], Answer>(
   name: string,
   argumentCount: Required<Args>['length'],
   caller: ChannelCaller = 'window',
@@ -54,7 +54,7 @@ export function request<Args extends readonly unknown[], Answer>(
   return { kind: 'request', name, argumentCount, caller };
 }
 
-export function message<Args extends readonly unknown[]>(
+export function createMessageChannel<Args extends readonly unknown[]>(
   name: string,
   caller: ChannelCaller = 'window',
 ): MessageChannel<Args> {
@@ -68,11 +68,11 @@ export function createSynchronousRequestChannel<Args extends readonly unknown[],
 }
 
 /** Declares an event with one argument. */
-export function event<Payload>(name: string): EventChannel<[payload: Payload]> {
+export function createEventChannel<Payload>(name: string): EventChannel<[payload: Payload]> {
   return { kind: 'event', name, argumentCount: 1 };
 }
 
 /** Declares an event without arguments. */
-export function signal(name: string): EventChannel<[]> {
+export function createSignalChannel(name: string): EventChannel<[]> {
   return { kind: 'event', name, argumentCount: 0 };
 }

@@ -1,4 +1,4 @@
-import { request } from './channel';
+import { createRequestChannel } from './channel';
 
 /** The providers whose API keys can be stored on this computer. */
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
@@ -90,26 +90,32 @@ export interface OpenRouterOAuthStatus {
 }
 
 const createOAuthChannels = <Status>(name: 'codex' | 'openrouter') => ({
-  status: request<[], Status>(`credentials:${name}-oauth-status`, 0),
-  connect: request<[], Status>(`credentials:${name}-oauth-connect`, 0),
-  disconnect: request<[], Status>(`credentials:${name}-oauth-disconnect`, 0),
+  status: createRequestChannel<[], Status>(`credentials:${name}-oauth-status`, 0),
+  connect: createRequestChannel<[], Status>(`credentials:${name}-oauth-connect`, 0),
+  disconnect: createRequestChannel<[], Status>(`credentials:${name}-oauth-disconnect`, 0),
 });
 
 export const credentialChannels = {
-  validateProvider: request<
+  validateProvider: createRequestChannel<
     [request: { provider: string; apiKey?: string; useSaved?: boolean }],
     ProviderValidation
   >('credentials:validate-provider', 1),
-  saveApiKeys: request<
+  saveApiKeys: createRequestChannel<
     [keys: ApiKeys, validations: Record<string, KeyValidation>],
     { success: true }
   >('credentials:save-api-keys', 2),
-  deleteApiKey: request<[provider: string], { success: true }>('credentials:delete-api-key', 1),
-  detectMachine: request<[force: boolean], MachineCredentialDetection>(
+  deleteApiKey: createRequestChannel<[provider: string], { success: true }>(
+    'credentials:delete-api-key',
+    1,
+  ),
+  detectMachine: createRequestChannel<[force: boolean], MachineCredentialDetection>(
     'credentials:detect-machine',
     1,
   ),
-  recheckMachine: request<[], MachineCredentialDetection>('credentials:recheck-machine', 0),
+  recheckMachine: createRequestChannel<[], MachineCredentialDetection>(
+    'credentials:recheck-machine',
+    0,
+  ),
   codexOAuth: createOAuthChannels<CodexOAuthStatus>('codex'),
   openRouterOAuth: createOAuthChannels<OpenRouterOAuthStatus>('openrouter'),
 };

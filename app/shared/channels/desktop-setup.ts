@@ -1,4 +1,4 @@
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 export type ProviderRuntimePhase = 'Checking' | 'Downloading' | 'Installing' | 'Ready';
 
@@ -23,6 +23,6 @@ export interface DesktopSetupStatus {
 }
 
 export const desktopSetupChannels = {
-  getStatus: request<[], DesktopSetupStatus>('desktop-setup:get-status', 0),
-  onStatus: event<DesktopSetupStatus>('desktop-setup:status'),
+  getStatus: createRequestChannel<[], DesktopSetupStatus>('desktop-setup:get-status', 0),
+  onStatus: createEventChannel<DesktopSetupStatus>('desktop-setup:status'),
 };

@@ -1,5 +1,5 @@
 import type { RendererDiagnosticEvent } from '../renderer-diagnostics';
-import { message, request } from './channel';
+import { createMessageChannel, createRequestChannel } from './channel';
 
 /** The last known decision of an account on whether to share this computer's logs. */
 export interface DiagnosticsConsentStatus {
@@ -18,10 +18,13 @@ export interface DiagnosticsConsentStatus {
 }
 
 export const diagnosticsChannels = {
-  getConsent: request<[], DiagnosticsConsentStatus>('diagnostics:get-consent', 0),
-  setConsent: request<[enabled: boolean], DiagnosticsConsentStatus>('diagnostics:set-consent', 1),
+  getConsent: createRequestChannel<[], DiagnosticsConsentStatus>('diagnostics:get-consent', 0),
+  setConsent: createRequestChannel<[enabled: boolean], DiagnosticsConsentStatus>(
+    'diagnostics:set-consent',
+    1,
+  ),
 };
 
-export const rendererDiagnosticEvent = message<[event: RendererDiagnosticEvent]>(
+export const rendererDiagnosticEvent = createMessageChannel<[event: RendererDiagnosticEvent]>(
   'diagnostics:renderer-event',
 );

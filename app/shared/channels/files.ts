@@ -1,38 +1,38 @@
 import type { IpcResult } from '../ipc-result';
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 /** The path of the saved file, or `canceled` if the user closed the dialog. */
 export type SaveAnswer = IpcResult<{ canceled: true } | { canceled: false; path: string }>;
 
 export const fileChannels = {
-  readFile: request<[path: string], string>('read-file', 1),
-  writeFile: request<[path: string, content: string], void>('write-file', 2),
-  readProjectFileBytes: request<
+  readFile: createRequestChannel<[path: string], string>('read-file', 1),
+  writeFile: createRequestChannel<[path: string, content: string], void>('write-file', 2),
+  readProjectFileBytes: createRequestChannel<
     [path: string],
     IpcResult<{ data: Uint8Array; size: number; modifiedAt: number }>
   >('file-preview:read-project-bytes', 1),
-  statProjectFile: request<[path: string], IpcResult<{ size: number; modifiedAt: number }>>(
-    'file-preview:stat-project-file',
-    1,
-  ),
-  saveProjectFileAs: request<[path: string, suggestedName?: string], SaveAnswer>(
+  statProjectFile: createRequestChannel<
+    [path: string],
+    IpcResult<{ size: number; modifiedAt: number }>
+  >('file-preview:stat-project-file', 1),
+  saveProjectFileAs: createRequestChannel<[path: string, suggestedName?: string], SaveAnswer>(
     'file-preview:save-project-as',
     2,
   ),
-  openProjectFileDefault: request<[path: string], IpcResult>(
+  openProjectFileDefault: createRequestChannel<[path: string], IpcResult>(
     'file-preview:open-project-default',
     1,
   ),
-  saveBytesAs: request<[data: Uint8Array, suggestedName: string], SaveAnswer>(
+  saveBytesAs: createRequestChannel<[data: Uint8Array, suggestedName: string], SaveAnswer>(
     'file-preview:save-bytes-as',
     2,
   ),
-  openBytesDefault: request<[data: Uint8Array, suggestedName: string], IpcResult>(
+  openBytesDefault: createRequestChannel<[data: Uint8Array, suggestedName: string], IpcResult>(
     'file-preview:open-bytes-default',
     2,
   ),
-  openTerminalAtPath: request<[path: string], IpcResult>('project:open-terminal', 1),
-  openFinderAtPath: request<[path: string], IpcResult>('project:open-finder', 1),
+  openTerminalAtPath: createRequestChannel<[path: string], IpcResult>('project:open-terminal', 1),
+  openFinderAtPath: createRequestChannel<[path: string], IpcResult>('project:open-finder', 1),
 };
 
 /** A change of a watched file. After "stopped", no more events follow. */
@@ -42,10 +42,10 @@ export type FileWatchEvent = { subscriptionId: string } & (
 );
 
 export const fileWatchChannels = {
-  subscribe: request<[path: string], IpcResult<{ subscriptionId: string }>>(
+  subscribe: createRequestChannel<[path: string], IpcResult<{ subscriptionId: string }>>(
     'file-watch:subscribe',
     1,
   ),
-  unsubscribe: request<[subscriptionId: string], unknown>('file-watch:unsubscribe', 1),
-  changed: event<FileWatchEvent>('file-watch:event'),
+  unsubscribe: createRequestChannel<[subscriptionId: string], unknown>('file-watch:unsubscribe', 1),
+  changed: createEventChannel<FileWatchEvent>('file-watch:event'),
 };

@@ -1,4 +1,4 @@
-import { request } from './channel';
+import { createRequestChannel } from './channel';
 
 /** A Google account that the user has connected. Its access token is never included. */
 export interface GoogleDriveConnectionMetadata {
@@ -36,8 +36,11 @@ export type GoogleDriveAnswer =
     } & GoogleDriveStatus);
 
 export const googleDriveChannels = {
-  status: request<[], GoogleDriveAnswer>('google-drive:status', 0),
-  connect: request<[], GoogleDriveAnswer>('google-drive:connect', 0),
+  status: createRequestChannel<[], GoogleDriveAnswer>('google-drive:status', 0),
+  connect: createRequestChannel<[], GoogleDriveAnswer>('google-drive:connect', 0),
   /** Disconnects one Google account, or all of them if no id is given. */
-  disconnect: request<[googleAccountId?: string], GoogleDriveAnswer>('google-drive:disconnect', 1),
+  disconnect: createRequestChannel<[googleAccountId?: string], GoogleDriveAnswer>(
+    'google-drive:disconnect',
+    1,
+  ),
 };

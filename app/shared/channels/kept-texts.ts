@@ -1,4 +1,4 @@
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 /** Texts that the page stores for the user, mainly drafts. The page chooses the name of each text. */
 export type KeptTexts = Record<string, string>;
@@ -14,11 +14,11 @@ export const isNameOfUnsentDraft = (savedTextName: string): boolean =>
 export type TextChanges = Record<string, string | null>;
 
 export const keptTextChannels = {
-  read: request<[accountId: string], KeptTexts>('kept-texts:read', 1),
+  read: createRequestChannel<[accountId: string], KeptTexts>('kept-texts:read', 1),
   /** Stores either all of the changes or none of them. */
-  keep: request<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
+  keep: createRequestChannel<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
   /** Writes the texts to the disk, and returns whether that succeeded. */
-  save: request<[accountId: string], boolean>('kept-texts:save', 1),
+  save: createRequestChannel<[accountId: string], boolean>('kept-texts:save', 1),
   /** Reports whether the user's drafts can currently be saved to disk. */
-  onSavingChanged: event<boolean>('kept-texts:saving-changed'),
+  onSavingChanged: createEventChannel<boolean>('kept-texts:saving-changed'),
 };

@@ -1,6 +1,6 @@
 import type { IpcResult } from '../ipc-result';
 import type { ProjectStarter } from '../project-starter';
-import { request } from './channel';
+import { createRequestChannel } from './channel';
 
 export type PickedFolder =
   | {
@@ -50,13 +50,19 @@ export type CreatedProjectFolder =
     };
 
 export const sessionChannels = {
-  getId: request<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
-  getMachineId: request<[], IpcResult & { machineId: string | null }>('session:get-machine-id', 0),
+  getId: createRequestChannel<[], IpcResult & { sessionId: string | null }>('session:get-id', 0),
+  getMachineId: createRequestChannel<[], IpcResult & { machineId: string | null }>(
+    'session:get-machine-id',
+    0,
+  ),
   /** Lets the user choose a folder, unless `known` specifies one. */
-  pickFolder: request<[known?: KnownFolder], PickedFolder>('session:pick-folder', 1),
+  pickFolder: createRequestChannel<[known?: KnownFolder], PickedFolder>('session:pick-folder', 1),
   /** Returns what is wrong with the name, or null if it is valid. */
-  validateProjectName: request<[name: string], string | null>('session:validate-project-name', 1),
-  createProjectFolder: request<
+  validateProjectName: createRequestChannel<[name: string], string | null>(
+    'session:validate-project-name',
+    1,
+  ),
+  createProjectFolder: createRequestChannel<
     [projectName: string, starter: ProjectStarter],
     CreatedProjectFolder
   >('session:create-project-folder', 2),

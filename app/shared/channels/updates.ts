@@ -1,4 +1,4 @@
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 export type AppUpdateStatus =
   | 'disabled'
@@ -55,9 +55,12 @@ export interface AppUpdateRestartResult {
 }
 
 export const updateChannels = {
-  getState: request<[], AppUpdateState>('app-update:get-state', 0),
-  checkForUpdates: request<[], AppUpdateActionResult>('app-update:check', 0),
-  downloadUpdate: request<[], AppUpdateActionResult>('app-update:download', 0),
-  restartToUpdate: request<[], AppUpdateRestartResult>('app-update:restart-and-install', 0),
-  onStateChanged: event<AppUpdateState>('app-update:state-changed'),
+  getState: createRequestChannel<[], AppUpdateState>('app-update:get-state', 0),
+  checkForUpdates: createRequestChannel<[], AppUpdateActionResult>('app-update:check', 0),
+  downloadUpdate: createRequestChannel<[], AppUpdateActionResult>('app-update:download', 0),
+  restartToUpdate: createRequestChannel<[], AppUpdateRestartResult>(
+    'app-update:restart-and-install',
+    0,
+  ),
+  onStateChanged: createEventChannel<AppUpdateState>('app-update:state-changed'),
 };

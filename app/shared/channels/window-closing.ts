@@ -1,4 +1,4 @@
-import { event, request } from './channel';
+import { createEventChannel, createRequestChannel } from './channel';
 
 /** False while the user can still cancel closing the window. */
 export type WillClose = boolean;
@@ -8,6 +8,6 @@ export type WillClose = boolean;
  * work.
  */
 export const windowClosingChannels = {
-  onClosing: event<WillClose>('window:farewell'),
-  ready: request<[WillClose], void>('window:ready-to-go', 1),
+  onClosing: createEventChannel<WillClose>('window:farewell'),
+  ready: createRequestChannel<[WillClose], void>('window:ready-to-go', 1),
 };

@@ -1,5 +1,5 @@
 import type { IpcResult } from '../ipc-result';
-import { request } from './channel';
+import { createRequestChannel } from './channel';
 
 export interface WireframePreviewRequest {
   /** Identifies the preview. The caller chooses this id: the window uses the id of the tab. */
@@ -35,13 +35,13 @@ export interface WireframePreviewPlacement {
 }
 
 export const wireframePreviewChannels = {
-  open: request<[request: WireframePreviewRequest], IpcResult<WireframePreviewDescription>>(
-    'wireframePreview:open',
-    1,
-  ),
-  setBounds: request<[placement: WireframePreviewPlacement], { success: true }>(
+  open: createRequestChannel<
+    [request: WireframePreviewRequest],
+    IpcResult<WireframePreviewDescription>
+  >('wireframePreview:open', 1),
+  setBounds: createRequestChannel<[placement: WireframePreviewPlacement], { success: true }>(
     'wireframePreview:setBounds',
     1,
   ),
-  close: request<[previewId: string], { success: true }>('wireframePreview:close', 1),
+  close: createRequestChannel<[previewId: string], { success: true }>('wireframePreview:close', 1),
 };

@@ -119,7 +119,9 @@ const findOperationFiles = (gitFolder: string) =>
   Object.entries(OPERATION_FILES).filter(([name]) => existsSync(join(gitFolder, name)));
 
 /** Returns the unfinished operation in a checkout, such as a merge, or null if there is none. */
-export function getNameOfUnfinishedGitOperation(checkout: string) {
+export function getNameOfUnfinishedGitOperation(
+  checkout: string,
+): 'merge' | 'rebase' | 'cherry-pick' | 'revert' | 'bisect' | null {
   const gitFolder = findGitFolder(checkout);
   const [[, operation = null] = []] = gitFolder ? findOperationFiles(gitFolder) : [];
   const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));

@@ -98,8 +98,8 @@ const runGitIn = (
   });
 
 /**
- * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
- * branches. If it is older, the branches have been merged normally since then.
+ * Returns whether the last squash-merged commit is newer than the last common commit of both branches. If it is older,
+ * the branches have been merged normally since then.
  */
 export async function isSquashMergeNewerThanMergeBase(
   repository: RepositoryForMerge,

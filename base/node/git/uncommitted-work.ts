@@ -55,7 +55,7 @@ export async function findSubmoduleThatWouldLoseWork(
   checkoutRoot: string,
   fromCommit: string,
   toCommit: string,
-) {
+): Promise<string | undefined> {
   const removedSubmodules = await listRemovedSubmodules(checkoutRoot, fromCommit, toCommit);
   if (removedSubmodules.length === 0) return undefined;
   const newFiles = new Set(await listChanged(checkoutRoot, [fromCommit, toCommit], 'AT'));

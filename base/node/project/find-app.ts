@@ -140,15 +140,15 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
 }
 
 /**
- * Finds the app in a project that has been built. `builtFiles` contains only the files that the build has written. With
- * `keepNextDev`, `next dev` stays in the start script. By default, the production server replaces it.
+ * Finds the app in a project that has been built. With `keepNextDevCommand`, `next dev` stays in the start
+ * script. By default, the production server replaces it.
  */
 export async function findAppToPublish(
   projectFiles: ProjectFiles,
   filesWrittenByBuild: ProjectFiles,
-  { keepNextDev = false } = {},
+  { keepNextDevCommand = false } = {},
 ): Promise<App | null> {
-  const { start } = await readProjectCommands(projectFiles, { keepNextDev });
+  const { start } = await readProjectCommands(projectFiles, { keepNextDevCommand });
   const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 

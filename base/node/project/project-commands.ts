@@ -62,12 +62,12 @@ export async function choosePackageManager(
 }
 
 /**
- * Returns the commands that install, build and start a project. Unless `keepNextDev` is set, `next start` replaces
- * `next dev` in the start command.
+ * Returns the commands that install, build and start a project. Unless `keepNextDevCommand` is set, `next start`
+ * replaces `next dev` in the start command.
  */
 export async function readProjectCommands(
   files: ProjectFiles,
-  { keepNextDev = false } = {},
+  { keepNextDevCommand = false } = {},
 ): Promise<ProjectCommands> {
   const manifest = await readPackageManifest(files);
   if (!manifest) {
@@ -93,7 +93,7 @@ export async function readProjectCommands(
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
   else if (start.includes(NEXT_DEV)) build = 'next build';
   // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
-  const startCommand = keepNextDev
+  const startCommand = keepNextDevCommand
     ? writtenStart
     : start.replace(NEXT_DEV_WITH_OPTIONS, 'next start');
   const commands = {

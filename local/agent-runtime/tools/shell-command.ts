@@ -48,7 +48,7 @@ export class ShellCommand {
     const { child, ended, end } = startScriptWithProcessCleanup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
-      mark,
+      uniqueEnvironmentVariable: mark,
       crashGuard: guard,
       mergesOutputs: true,
       env: createCommandEnvironment(process.env, mark, request.gitSettings),

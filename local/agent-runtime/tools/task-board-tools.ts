@@ -87,11 +87,13 @@ function createChangeRequest(
   }
 }
 
-/** Creates the tools for the task board, which everyone in the project sees. */
+/**
+ * Creates the tools for the task board, which everyone in the project sees. `isAgentWorkingForCollaborator` returns
+ * whether the agent works for a collaborator, who may have no access to the project's task board.
+ */
 export function createTaskBoardTools(
   projectId: string,
   cloudRequests: Pick<CloudRequests, 'json'>,
-  /** Returns whether the agent works for a collaborator, who may have no access to the project's task board. */
   isAgentWorkingForCollaborator: () => boolean,
 ): AgentTool[] {
   const tasksPath = `/projects/${encodeURIComponent(projectId)}/tasks`;

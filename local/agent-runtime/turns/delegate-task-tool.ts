@@ -12,7 +12,9 @@ import { ToolRefusal } from '../tools/contained-path';
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 1_000;
 
-/** The turn whose agent starts a subagent. `askedBy` returns the ID of the prompt for which the agent is working. */
+/**
+ * The turn whose agent starts a subagent. `getPromptId` returns the ID of the prompt for which the agent is working.
+ */
 export interface ParentTurn {
   conversationId: string;
   turnId: string;

@@ -64,7 +64,7 @@ export function createPreferencesModule(context: CloudContext) {
     };
   };
 
-  const area: CloudServiceModule = {
+  const module: CloudServiceModule = {
     name: 'preferences',
     routes(app) {
       app.get('/auth/me/preferences', (c) => c.json(answer(c.get('caller').userId)));
@@ -76,5 +76,5 @@ export function createPreferencesModule(context: CloudContext) {
       });
     },
   };
-  return { area, enabledModels };
+  return { module, enabledModels };
 }

@@ -58,7 +58,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
     return row;
   }
 
-  const area: CloudServiceModule = {
+  const module: CloudServiceModule = {
     name: 'attachments',
     openRoutes(app) {
       // Uploads need no access token, because the address contains a signature.
@@ -199,7 +199,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
   };
 
   return {
-    area,
+    module,
     forgetConversation: store.forgetConversation,
     filesOf: (conversationId: string) =>
       store.readyOf(conversationId).map(({ filename }) => filename),

@@ -30,7 +30,7 @@ export interface ConversationRecordAccess {
    */
   moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
   /** Restores the conversation from the archive, because a user has sent a prompt to it. */
-  bringBack(conversationId: string): void;
+  restoreFromArchive(conversationId: string): void;
   /** Returns the checkout on the host's computer in which the conversation works. */
   checkout(
     conversationId: string,
@@ -57,7 +57,7 @@ export interface RuntimeSession {
 }
 
 export interface ConversationActors {
-  area: CloudServiceModule;
+  module: CloudServiceModule;
   activity(conversationId: string): ConversationActivity;
   /**
    * Stores a command from the service itself, such as the result of a subagent. Storing the same command again has no

@@ -157,7 +157,8 @@ export function createConversationActors(
   const accept = (command: ConversationCommand) => {
     const { conversation_id, command_id } = command;
     const isNew = isUserPrompt(command) && !store.command(conversation_id, command_id);
-    if (isNew && directory.host(conversation_id)?.isArchived) directory.bringBack(conversation_id);
+    if (isNew && directory.host(conversation_id)?.isArchived)
+      directory.restoreFromArchive(conversation_id);
     return storeConversationCommandOnce(steps, store, command);
   };
 
@@ -174,7 +175,7 @@ export function createConversationActors(
   }
 
   return {
-    area: {
+    module: {
       name: 'conversation-actor',
       routes(app) {
         const services = {

@@ -10,6 +10,8 @@ export interface CommandReceipt {
   record: CommandRecord;
 }
 
+type StoreConversation = () => void;
+
 /**
  * Decides how to process a received command. A new command is passed to the actor. For a repeated one, the existing
  * record is returned.
@@ -18,7 +20,7 @@ function decideCommand(
   command: ConversationCommand,
   knownRecord: CommandRecord | null,
   target: CommandRecord | null,
-  storeConversation?: () => void,
+  storeConversation?: StoreConversation,
 ): JobDecision {
   if (!knownRecord) {
     return {
@@ -54,7 +56,7 @@ export async function storeConversationCommandOnce(
   stepQueue: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
-  prepareNewConversation?: () => () => void,
+  prepareNewConversation?: () => StoreConversation,
 ): Promise<CommandReceipt> {
   const { conversation_id, command_id, kind, target_command_id } = command;
   const findRecord = (commandId: string) => {

@@ -83,7 +83,7 @@ export async function startTestActorService(
         hosts.set(id, { userId, originRuntimeId: checkoutBindingId });
         return true;
       },
-      bringBack(id) {
+      restoreFromArchive(id) {
         const host = hosts.get(id);
         if (host) hosts.set(id, { ...host, isArchived: false });
       },
@@ -96,19 +96,19 @@ export async function startTestActorService(
   app.use(receiveBody);
   app.use(requireAccessToken(context));
   let fixture: ServiceFixture;
-  const areas = [
-    realtime.area,
-    actors.area,
+  const modules = [
+    realtime.module,
+    actors.module,
     ...(options.createModules?.(context, () => fixture) ?? []),
   ];
-  for (const area of areas) area.routes?.(app);
+  for (const module of modules) module.routes?.(app);
   const server = await new Promise<Server>((resolve) => {
     const started = serve(
       { fetch: app.fetch, port: options.port ?? 0, hostname: '127.0.0.1' },
       () => resolve(started as Server),
     );
   });
-  handleWebsockets(server, areas);
+  handleWebsockets(server, modules);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const stopServer = () =>
     new Promise<void>((resolve) => {
@@ -130,11 +130,11 @@ export async function startTestActorService(
       }),
     async kill() {
       database.close();
-      await Promise.allSettled(areas.map((area) => area.close?.()));
+      await Promise.allSettled(modules.map((module) => module.close?.()));
       await stopServer();
     },
     async close() {
-      for (const area of areas) await area.close?.();
+      for (const module of modules) await module.close?.();
       await stopServer();
       database.close();
     },

@@ -47,7 +47,7 @@ export function createConversationEditor(services: ConversationServices) {
     return changed;
   }
 
-  function bringBack(conversationId: string): void {
+  function restoreFromArchive(conversationId: string): void {
     const row = conversations.conversation(conversationId);
     const chat = row && conversations.root(row);
     if (chat?.status === 'archived') change(chat, { status: 'active' });
@@ -56,7 +56,7 @@ export function createConversationEditor(services: ConversationServices) {
   return {
     announceUpdate,
     change,
-    bringBack,
+    restoreFromArchive,
 
     /**
      * Deletes conversations together with those of their subagents. `deleteMore` can delete other data in the same
@@ -126,7 +126,7 @@ export function createConversationEditor(services: ConversationServices) {
       try {
         await actors.archive(withAgents(row), userId);
       } catch (error) {
-        bringBack(row.id);
+        restoreFromArchive(row.id);
         throw error;
       }
       return archived;

@@ -12,7 +12,7 @@ export function createAccessToConversationRecords(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecordBuilder,
-): Omit<ConversationRecordAccess, 'bringBack'> {
+): Omit<ConversationRecordAccess, 'restoreFromArchive'> {
   /**
    * Returns the conversation that determines on which computer and in which checkout an agent works. For a subagent,
    * this is the parent conversation.

@@ -7,15 +7,20 @@ import { createConversationLookup } from './requested-conversation';
 export function createConversationModule(services: ConversationServices) {
   const requested = createConversationLookup(services.context, services.conversations);
   const changes = createConversationEditor(services);
-  const area: CloudServiceModule = {
+  const module: CloudServiceModule = {
     name: 'conversations',
     routes(app) {
       registerConversationRoutes(app, services, requested, changes);
       registerChatCheckoutTracking(app, services, requested, changes);
     },
   };
-  const { deleteConversations, handOverChats: handOver, nameAfterPrompt, bringBack } = changes;
-  return { area, deleteConversations, handOver, nameAfterPrompt, bringBack };
+  const {
+    deleteConversations,
+    handOverChats: handOver,
+    nameAfterPrompt,
+    restoreFromArchive,
+  } = changes;
+  return { module, deleteConversations, handOver, nameAfterPrompt, restoreFromArchive };
 }
 
 export type ConversationModule = ReturnType<typeof createConversationModule>;

@@ -56,7 +56,7 @@ export function createDeploymentModule(services: DeploymentServices) {
   const savedFiles = join(dataFolder, 'saved-files');
   const folders = createFolderManagerForPublishedApps({
     store,
-    versions,
+    versionsFolder: versions,
     savedFilesFolder: savedFiles,
   });
   const environmentStore = createEnvironmentStore(context.database);
@@ -146,7 +146,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     await folders.tidy(isKnown);
   }
 
-  const area: CloudServiceModule = {
+  const module: CloudServiceModule = {
     name: 'deployments',
     start() {
       void tidy().finally(runs.wake);
@@ -245,7 +245,7 @@ export function createDeploymentModule(services: DeploymentServices) {
   };
 
   return {
-    area,
+    module,
     /** Ends the apps of deleted projects, and deletes their files. */
     tidy: () => void tidy(),
     /** Responds to a request for a published app. Returns false if the request is for the service itself. */

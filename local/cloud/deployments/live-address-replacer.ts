@@ -21,7 +21,10 @@ const findPorts = (text: string, pattern: RegExp) =>
  * Returns a function that replaces addresses of the app's development server with its live address. Addresses of other
  * programs on this computer stay unchanged.
  */
-export async function createLocalhostUrlReplacer(projectFolder: string, publishedUrl: string) {
+export async function createLocalhostUrlReplacer(
+  projectFolder: string,
+  publishedUrl: string,
+): Promise<(text: string) => string> {
   const files = getProjectFiles(projectFolder);
   const packages = await readMonorepoPackages(files);
   const manifests = [await readPackageManifest(files), ...packages.map((part) => part.manifest)];
@@ -36,8 +39,8 @@ export async function createLocalhostUrlReplacer(projectFolder: string, publishe
   ]);
 
   const { host } = new URL(publishedUrl);
-  return (value: string): string =>
-    value.replace(LOCAL_ADDRESS, (address, scheme: string, port: string) =>
+  return (text) =>
+    text.replace(LOCAL_ADDRESS, (address, scheme: string, port: string) =>
       developmentPorts.has(port) ? `${scheme}://${host}` : address,
     );
 }

@@ -135,8 +135,8 @@ export async function startAppVersion(options: VersionStartOptions): Promise<Sit
   const built = await getBuiltProjectFiles(options.folder);
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.
-  const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
-  const app = (await findAppToPublish(files, built, { keepNextDev })) ?? livePages;
+  const keepNextDevCommand = options.wasLive && !(await hasNextBuild(options.folder));
+  const app = (await findAppToPublish(files, built, { keepNextDevCommand })) ?? livePages;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);

@@ -28,7 +28,7 @@ export function createCommandRunnerForPublishedApps() {
       shell: '/bin/sh',
       folder,
       crashGuard: guard,
-      mark: `${ID_VARIABLE}=${id}`,
+      uniqueEnvironmentVariable: `${ID_VARIABLE}=${id}`,
       env: { ...createVersionEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));

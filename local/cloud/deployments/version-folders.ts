@@ -9,7 +9,7 @@ import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
   /** The path of the folder that contains a subfolder for each published version of an app. */
-  versions: string;
+  versionsFolder: string;
   /**
    * The path of the folder for files that apps have stored in their code folders. These files are kept when a version
    * is deleted.
@@ -22,7 +22,7 @@ const DATE_LENGTH = '2000-01-01'.length;
 /** Manages the folders of published versions. When a version is deleted, the files that its app has stored are kept. */
 export function createFolderManagerForPublishedApps({
   store,
-  versions: versionsFolder,
+  versionsFolder,
   savedFilesFolder,
 }: VersionFolderOptions) {
   const folderOf = (id: string) => join(versionsFolder, id);

@@ -9,15 +9,18 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Finds out when the application's window has been loaded, by watching its requests. */
-export function createDetectorForLoadedApplicationWindow() {
+export function createDetectorForLoadedApplicationWindow(): {
+  recordRequest(request: IncomingMessage): void;
+  waitUntilLoaded(): Promise<void>;
+} {
   const startedAt = performance.now();
   let lastRequestAt: number | null = null;
   return {
-    recordRequest({ headers }: IncomingMessage): void {
+    recordRequest({ headers }) {
       // Node's `fetch` sends `sec-fetch-mode`, but only browsers send this header.
       if (headers['sec-fetch-site']) lastRequestAt = performance.now();
     },
-    async waitUntilLoaded(): Promise<void> {
+    async waitUntilLoaded() {
       for (;;) {
         const now = performance.now();
         if (lastRequestAt !== null && now - lastRequestAt >= QUIET_MS) return;

@@ -63,11 +63,11 @@ const PREFLIGHT = { enabled: true, installed: true };
 export function createGitHubModule(
   services: GitHubServices,
   app: GitHubApp | null,
-): { area: CloudServiceModule; getRepositoryCredential: GetRepositoryCredential } {
+): { module: CloudServiceModule; getRepositoryCredential: GetRepositoryCredential } {
   const { context, projects } = services;
   const connection = app && connectApp(context, projects, app);
   return {
-    area: {
+    module: {
       name: 'github',
       routes(routes) {
         routes.post('/github/installations/preflight', (c) => c.json(PREFLIGHT));

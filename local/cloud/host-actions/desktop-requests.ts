@@ -17,11 +17,11 @@ export type RequestDesktop = (
 
 /**
  * Returns a function that sends a request to a desktop. The request fails as soon as the desktop's connection is lost,
- * because no response can arrive any more.
+ * because no response can arrive any more. The server reports connecting and disconnecting clients on
+ * `clientConnectionEventsSubject`.
  */
 export async function createDesktopRequestSender(
   natsConnection: NatsConnection,
-  /** The subject on which the server reports connecting and disconnecting clients. */
   clientConnectionEventsSubject: string,
 ): Promise<RequestDesktop> {
   const subjects = new Map<number, string>();

@@ -6,14 +6,17 @@ import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 export function createReaderForLastSelectedAiModel({
   database,
   conversationRole,
-}: Pick<CloudContext, 'database' | 'conversationRole'>) {
+}: Pick<CloudContext, 'database' | 'conversationRole'>): (
+  accountId: string,
+  conversationId: string,
+) => ModelSelection | null {
   const read = createSqlStatementFactory(database).one<{ selection: string | null }>(
     `SELECT json_extract(record, '$.command.metadata.model_selection') AS selection
        FROM conversation_commands
        WHERE conversation_id = ? AND published = 1 AND selection IS NOT NULL
        ORDER BY actor_sequence DESC LIMIT 1`,
   );
-  return (accountId: string, conversationId: string): ModelSelection | null => {
+  return (accountId, conversationId) => {
     if (!conversationRole(accountId, conversationId)) return null;
     const selection = read(conversationId)?.selection;
     if (!selection) return null;

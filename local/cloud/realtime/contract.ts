@@ -2,7 +2,7 @@ import type { CloudServiceModule } from '../service-module';
 
 /** The realtime channels. Messages published on a channel reach everyone who may read it. */
 export interface Realtime {
-  area: CloudServiceModule;
+  module: CloudServiceModule;
   publish(channel: string, data: Record<string, unknown>): void;
   /**
    * Ends a user's subscriptions to channels that the user may no longer read. Must be called after removing someone's

@@ -25,7 +25,7 @@ export function createRealtimeServer(
   }
 
   return {
-    area: {
+    module: {
       name: 'realtime',
       routes(app) {
         app.post('/auth/centrifugo-token', async (c) =>

@@ -44,7 +44,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>
     board.current(projectOf(c).id, c.req.param('task') ?? '', expected_version);
 
-  const area: CloudServiceModule = {
+  const module: CloudServiceModule = {
     name: 'tasks',
     start() {
       for (const { project_id, number } of store.hostedPullRequests()) {
@@ -128,7 +128,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   }
 
   return {
-    area,
+    module,
     /** Must be called after each change of a pull request in Vostrel Git. */
     followPullRequest,
   };

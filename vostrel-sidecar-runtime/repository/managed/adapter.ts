@@ -119,9 +119,15 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number, expected_head: expectedHead } = input;
     const { session } = this;
-    const read = () => this.readPullRequest(number);
+    const readPullRequest = () => this.readPullRequest(number);
     return createUntruncatedResult(
-      await mergePullRequestOnVostrelGit({ session, number, expectedHead, ciCondition, read }),
+      await mergePullRequestOnVostrelGit({
+        session,
+        number,
+        expectedHead,
+        ciCondition,
+        readPullRequest,
+      }),
     );
   }
 

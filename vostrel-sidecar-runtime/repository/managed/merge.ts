@@ -16,7 +16,7 @@ interface VostrelGitMerge {
   expectedHead: string;
   /** Which CI checks must have passed before the merge. Undefined if the user has set no such condition. */
   ciCondition?: 'required' | 'overall';
-  read: () => Promise<FetchedPullRequest>;
+  readPullRequest: () => Promise<FetchedPullRequest>;
 }
 
 const blocked = (message: string, reason: MergeRefusalReason, ci?: CiObservation) =>
@@ -87,7 +87,7 @@ export async function mergePullRequestOnVostrelGit({
   number,
   expectedHead,
   ciCondition: requiredCiCondition,
-  read: readPullRequest,
+  readPullRequest,
 }: VostrelGitMerge): Promise<MergedPullRequest> {
   const pullRequest = await readPullRequest();
   const { state, head_sha } = pullRequest.summary;

@@ -1,4 +1,8 @@
-import { event, message, request } from '../../../shared/channels/channel';
+import {
+  createEventChannel,
+  createMessageChannel,
+  createRequestChannel,
+} from '../../../shared/channels/channel';
 
 /**
  * Annotations are elements or areas that the user marks on a page of the built-in browser, usually with a comment.
@@ -150,15 +154,15 @@ export const BROWSER_ANNOTATION_IPC = {
    * Waits until the user adds, changes or deletes an annotation. Returns null if the annotation mode ends before
    * that.
    */
-  pick: request<[payload: BrowserAnnotationPickRequest], BrowserAnnotationResult | null>(
-    'browserWorkspace:annotation:pick',
-    1,
-  ),
-  sync: request<[payload: BrowserAnnotationPickRequest], { success: boolean }>(
+  pick: createRequestChannel<
+    [payload: BrowserAnnotationPickRequest],
+    BrowserAnnotationResult | null
+  >('browserWorkspace:annotation:pick', 1),
+  sync: createRequestChannel<[payload: BrowserAnnotationPickRequest], { success: boolean }>(
     'browserWorkspace:annotation:sync',
     1,
   ),
-  cancel: request<[payload: BrowserAnnotationCancelScope], { success: boolean }>(
+  cancel: createRequestChannel<[payload: BrowserAnnotationCancelScope], { success: boolean }>(
     'browserWorkspace:annotation:cancel',
     1,
   ),
@@ -166,23 +170,28 @@ export const BROWSER_ANNOTATION_IPC = {
    * Sends the annotation whose comment the user is writing, after each change. `mark` is null if the user discards
    * it.
    */
-  onDraft: event<{ modeId: string; mark: BrowserAnnotationResult | null }>(
+  onDraft: createEventChannel<{ modeId: string; mark: BrowserAnnotationResult | null }>(
     'browserWorkspace:annotation:draft',
   ),
 };
 
 /** The channels between the main process and the script in the guest page. */
 export const BROWSER_ANNOTATION_GUEST_CHANNELS = {
-  start: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:start'),
-  sync: event<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:sync'),
-  cancel: event<BrowserAnnotationGuestCancel>('browserWorkspace:annotation:guest:cancel'),
+  start: createEventChannel<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:start'),
+  sync: createEventChannel<BrowserAnnotationGuestState>('browserWorkspace:annotation:guest:sync'),
+  cancel: createEventChannel<BrowserAnnotationGuestCancel>(
+    'browserWorkspace:annotation:guest:cancel',
+  ),
   /**
    * Sends the comment that the user is writing, after each change. An empty comment means that the user has discarded
    * it.
    */
-  draft: message<[draft: unknown]>('browserWorkspace:annotation:guest:draft', 'guest'),
-  submit: message<[submission: unknown]>('browserWorkspace:annotation:guest:submit', 'guest'),
-  guestCancelled: message<[cancellation: unknown]>(
+  draft: createMessageChannel<[draft: unknown]>('browserWorkspace:annotation:guest:draft', 'guest'),
+  submit: createMessageChannel<[submission: unknown]>(
+    'browserWorkspace:annotation:guest:submit',
+    'guest',
+  ),
+  guestCancelled: createMessageChannel<[cancellation: unknown]>(
     'browserWorkspace:annotation:guest:cancelled',
     'guest',
   ),

@@ -1,4 +1,8 @@
-import { createSynchronousRequestChannel, event, request } from '../../../shared/channels/channel';
+import {
+  createEventChannel,
+  createRequestChannel,
+  createSynchronousRequestChannel,
+} from '../../../shared/channels/channel';
 import type {
   DisplayedEnvRequest,
   EnvRequestAnswer,
@@ -191,25 +195,25 @@ export interface ProjectTeardownRequest {
 type ProjectTeardownAnswer = { success: true; removedWorkspaceIds: string[] } | BrowserFailure;
 
 const stateRequest = <Payload>(name: string) =>
-  request<[payload: Payload], BrowserStateAnswer>(name, 1);
+  createRequestChannel<[payload: Payload], BrowserStateAnswer>(name, 1);
 
 /** The channels of the built-in browser between the window and the main process. */
 export const BROWSER_WORKSPACE_IPC = {
-  resolveForConversation: request<
+  resolveForConversation: createRequestChannel<
     [conversation: ConversationWorkspaceRequest],
     ConversationWorkspaceAnswer
   >('browserWorkspace:resolveForConversation', 1),
-  rebindConversationToProject: request<[rebind: RebindRequest], ConversationWorkspaceAnswer>(
-    'browserWorkspace:rebindConversationToProject',
-    1,
-  ),
+  rebindConversationToProject: createRequestChannel<
+    [rebind: RebindRequest],
+    ConversationWorkspaceAnswer
+  >('browserWorkspace:rebindConversationToProject', 1),
   getState: stateRequest<string>('browserWorkspace:getState'),
   setVisible: stateRequest<{ workspaceId: string; visible: boolean }>(
     'browserWorkspace:setVisible',
   ),
   registerGuest: stateRequest<BrowserGuestRegistration>('browserWorkspace:registerGuest'),
   unregisterGuest: stateRequest<BrowserGuestRegistration>('browserWorkspace:unregisterGuest'),
-  updateGuestViewport: request<[viewport: BrowserGuestViewport], BrowserAnswer>(
+  updateGuestViewport: createRequestChannel<[viewport: BrowserGuestViewport], BrowserAnswer>(
     'browserWorkspace:updateGuestViewport',
     1,
   ),
@@ -224,7 +228,10 @@ export const BROWSER_WORKSPACE_IPC = {
    * Lets the page ask the user for confirmation before its tab is closed. `stays` is true if the user wants to keep the
    * tab open.
    */
-  leaveTab: request<[tab: BrowserTabRequest], { stays: boolean }>('browserWorkspace:leaveTab', 1),
+  leaveTab: createRequestChannel<[tab: BrowserTabRequest], { stays: boolean }>(
+    'browserWorkspace:leaveTab',
+    1,
+  ),
   closeTab: stateRequest<BrowserTabRequest>('browserWorkspace:closeTab'),
   activateTab: stateRequest<BrowserTabRequest>('browserWorkspace:activateTab'),
   reorderTabs: stateRequest<{ workspaceId: string; tabIds: string[] }>(
@@ -233,17 +240,23 @@ export const BROWSER_WORKSPACE_IPC = {
   /** Succeeds even if the page can't be loaded. The error is then in the tab's state. */
   navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
   /** Returns the IDs of the workspaces with pages that contain unsaved input from the user. */
-  listWritten: request<[], string[]>('browserWorkspace:listWritten', 0),
-  goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
-  goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
+  listWritten: createRequestChannel<[], string[]>('browserWorkspace:listWritten', 0),
+  goBack: createRequestChannel<[tab: BrowserTabRequest], BrowserAnswer>(
+    'browserWorkspace:goBack',
+    1,
+  ),
+  goForward: createRequestChannel<[tab: BrowserTabRequest], BrowserAnswer>(
+    'browserWorkspace:goForward',
+    1,
+  ),
   /**
    * Reloads a page. If `isUnasked` is true, the user didn't request this, and a page with unsaved input isn't reloaded.
    */
-  refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
-    'browserWorkspace:refreshTab',
-    1,
-  ),
-  resolveLinkFavicon: request<[href: string], LinkFaviconAnswer>(
+  refreshTab: createRequestChannel<
+    [tab: BrowserTabRequest & { isUnasked?: boolean }],
+    BrowserAnswer
+  >('browserWorkspace:refreshTab', 1),
+  resolveLinkFavicon: createRequestChannel<[href: string], LinkFaviconAnswer>(
     'browserWorkspace:resolveLinkFavicon',
     1,
   ),
@@ -251,7 +264,7 @@ export const BROWSER_WORKSPACE_IPC = {
    * Asks the user in a dialog to approve a shell command. The returned token allows one preview configuration with
    * this command to be saved.
    */
-  requestShellApproval: request<
+  requestShellApproval: createRequestChannel<
     [request: ShellApprovalRequest],
     ({ success: true } & ShellApprovalGrant) | BrowserFailure
   >('browserWorkspace:requestShellApproval', 1),
@@ -259,60 +272,64 @@ export const BROWSER_WORKSPACE_IPC = {
   /** Succeeds even if the server can't be started. The error is then in `previewRuntime`. */
   runPreview: stateRequest<string>('browserWorkspace:runPreview'),
   deletePreviewConfig: stateRequest<string>('browserWorkspace:deletePreviewConfig'),
-  getPendingEnvRequest: request<
+  getPendingEnvRequest: createRequestChannel<
     [conversationId: string],
     { success: true; request: DisplayedEnvRequest | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvRequest', 1),
   /** Returns the chats whose agents have asked the user for environment values. */
-  listEnvRequests: request<[], { success: true; waiting: WaitingChat[] } | BrowserFailure>(
-    'browserWorkspace:listEnvRequests',
-    0,
-  ),
+  listEnvRequests: createRequestChannel<
+    [],
+    { success: true; waiting: WaitingChat[] } | BrowserFailure
+  >('browserWorkspace:listEnvRequests', 0),
   /**
    * Returns the user's oldest answer about environment values that the chat's agent hasn't received yet. Call
    * `ackPendingEnvResumption` to get the next one.
    */
-  getPendingEnvResumption: request<
+  getPendingEnvResumption: createRequestChannel<
     [conversationId: string],
     { success: true; resumption: PendingEnvResumption | null } | BrowserFailure
   >('browserWorkspace:getPendingEnvResumption', 1),
-  ackPendingEnvResumption: request<[requestId: string], BrowserAnswer>(
+  ackPendingEnvResumption: createRequestChannel<[requestId: string], BrowserAnswer>(
     'browserWorkspace:ackPendingEnvResumption',
     1,
   ),
-  submitPendingEnvRequest: request<[submission: EnvRequestSubmission], EnvRequestAnswer>(
-    'browserWorkspace:submitPendingEnvRequest',
-    1,
-  ),
-  dismissPendingEnvRequest: request<[dismissal: EnvRequestDismissal], EnvRequestAnswer>(
-    'browserWorkspace:dismissPendingEnvRequest',
-    1,
-  ),
+  submitPendingEnvRequest: createRequestChannel<
+    [submission: EnvRequestSubmission],
+    EnvRequestAnswer
+  >('browserWorkspace:submitPendingEnvRequest', 1),
+  dismissPendingEnvRequest: createRequestChannel<
+    [dismissal: EnvRequestDismissal],
+    EnvRequestAnswer
+  >('browserWorkspace:dismissPendingEnvRequest', 1),
   /** Returns the chats for which a preview is running or a request for environment values is waiting for the user. */
-  listBusyConversations: request<[], { success: true; conversationIds: string[] } | BrowserFailure>(
-    'browserWorkspace:listBusyConversations',
-    0,
-  ),
+  listBusyConversations: createRequestChannel<
+    [],
+    { success: true; conversationIds: string[] } | BrowserFailure
+  >('browserWorkspace:listBusyConversations', 0),
   /** Records that the chat was archived, and stops its preview if no other chat needs it. Its tabs are kept. */
-  restConversation: request<[conversationId: string], BrowserAnswer>(
+  restConversation: createRequestChannel<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:restConversation',
     1,
   ),
-  teardownConversation: request<[conversationId: string], BrowserAnswer>(
+  teardownConversation: createRequestChannel<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:teardownConversation',
     1,
   ),
-  teardownProject: request<[project: ProjectTeardownRequest], ProjectTeardownAnswer>(
+  teardownProject: createRequestChannel<[project: ProjectTeardownRequest], ProjectTeardownAnswer>(
     'browserWorkspace:teardownProject',
     1,
   ),
-  envRequestChanged: event<EnvRequestChange>('browserWorkspace:envRequestChanged'),
-  stateChanged: event<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
-  guestInteraction: event<BrowserGuestInteraction>('browserWorkspace:guestInteraction'),
-  wishRefused: event<BrowserTabRequest & { wish: RefusedPageRequest }>(
+  envRequestChanged: createEventChannel<EnvRequestChange>('browserWorkspace:envRequestChanged'),
+  stateChanged: createEventChannel<BrowserWorkspaceStateSnapshot>('browserWorkspace:stateChanged'),
+  guestInteraction: createEventChannel<BrowserGuestInteraction>(
+    'browserWorkspace:guestInteraction',
+  ),
+  wishRefused: createEventChannel<BrowserTabRequest & { wish: RefusedPageRequest }>(
     'browserWorkspace:wishRefused',
   ),
-  previewStateChanged: event<PreviewStateChange>('browserWorkspace:previewStateChanged'),
+  previewStateChanged: createEventChannel<PreviewStateChange>(
+    'browserWorkspace:previewStateChanged',
+  ),
 };
 
 /** The channels on which a guest page sends messages to the element that contains it. */

@@ -1,4 +1,4 @@
-import { event, request } from '../../../shared/channels/channel';
+import { createEventChannel, createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationRecord } from './conversation-record';
 import type { GitContext } from './git-context';
@@ -59,41 +59,41 @@ type ContextResult = IpcResult<{ context: GitContext }>;
 
 /** Channels for branches and worktrees. */
 export const branchChannels = {
-  gitInit: request<[projectPath: string], ContextResult>('project:git-init', 1),
-  gitContext: request<[projectPath: string], ContextResult & { unsupportedReason?: string }>(
-    'project:git-context',
-    1,
-  ),
-  gitBranches: request<[projectPath: string, query?: string], IpcResult<GitBranchListing>>(
-    'project:git-branches',
-    2,
-  ),
-  gitSwitchBranch: request<[projectPath: string, request: GitBranchSwitchRequest], ContextResult>(
-    'project:git-switch-branch',
-    2,
-  ),
-  gitBranchSummary: request<[projectPath: string, baseBranch: string], IpcResult<GitBranchSummary>>(
-    'project:git-branch-summary',
-    2,
-  ),
+  gitInit: createRequestChannel<[projectPath: string], ContextResult>('project:git-init', 1),
+  gitContext: createRequestChannel<
+    [projectPath: string],
+    ContextResult & { unsupportedReason?: string }
+  >('project:git-context', 1),
+  gitBranches: createRequestChannel<
+    [projectPath: string, query?: string],
+    IpcResult<GitBranchListing>
+  >('project:git-branches', 2),
+  gitSwitchBranch: createRequestChannel<
+    [projectPath: string, request: GitBranchSwitchRequest],
+    ContextResult
+  >('project:git-switch-branch', 2),
+  gitBranchSummary: createRequestChannel<
+    [projectPath: string, baseBranch: string],
+    IpcResult<GitBranchSummary>
+  >('project:git-branch-summary', 2),
   /**
    * Counts the commits and changed files of a worktree that aren't merged yet. `mergedHead` is the last commit that a
    * pull request has merged, if known.
    */
-  gitUnmergedWork: request<
+  gitUnmergedWork: createRequestChannel<
     [worktree: string, baseBranch: string, mergedHead?: string | null],
     IpcResult<UnmergedWork>
   >('project:git-unmerged-work', 3),
   /** Updates the project folders with commits that were merged on the git host, but haven't been pulled yet. */
-  followMerges: request<[], void>('project:follow-merges', 0),
+  followMerges: createRequestChannel<[], void>('project:follow-merges', 0),
   /** A message for the user: what was merged into a project folder, or why the folder couldn't be updated. */
-  projectFolderNotice: event<string>('project:folder-notice'),
-  moveConversationToWorktree: request<
+  projectFolderNotice: createEventChannel<string>('project:folder-notice'),
+  moveConversationToWorktree: createRequestChannel<
     [request: ConversationWorktreeMoveRequest],
     ConversationMoveResult
   >('project:git-move-conversation-to-worktree', 1),
-  moveConversationToLocal: request<[request: ConversationMoveRequest], ConversationMoveResult>(
-    'project:git-move-conversation-to-local',
-    1,
-  ),
+  moveConversationToLocal: createRequestChannel<
+    [request: ConversationMoveRequest],
+    ConversationMoveResult
+  >('project:git-move-conversation-to-local', 1),
 };

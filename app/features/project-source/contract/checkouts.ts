@@ -1,4 +1,4 @@
-import { request } from '../../../shared/channels/channel';
+import { createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationGitMetadata } from './git-context';
 
@@ -109,27 +109,27 @@ export const checkoutChannels = {
    * Links a folder to a project. `folder` is the folder that the user has just picked. Without it, the user is asked
    * for one.
    */
-  linkCheckout: request<
+  linkCheckout: createRequestChannel<
     [projectId: string, folder?: string],
     CheckoutAnswer<{ checkout: CheckoutBinding }>
   >('project:link-existing-checkout', 2),
-  deviceIdentity: request<[register: boolean], DeviceIdentity | null>(
+  deviceIdentity: createRequestChannel<[register: boolean], DeviceIdentity | null>(
     'session:get-device-identity',
     1,
   ),
   /** Describes a folder for the cloud service. With the intent "import", the folder must already have a repository. */
-  checkoutRegistration: request<
+  checkoutRegistration: createRequestChannel<
     [path: string, intent?: 'import'],
     CheckoutAnswer<CheckoutRegistration>
   >('project:get-checkout-registration', 2),
   /** Clones a shared project into a folder that the user chooses. */
-  cloneSharedCheckout: request<
+  cloneSharedCheckout: createRequestChannel<
     [request: SharedProjectRequest],
     CheckoutAnswer<SharedProjectCheckout>
   >('project:clone-shared-checkout', 1),
-  registerPath: request<[path: string], CheckoutAnswer>('project:register-path', 1),
-  disconnectProject: request<[projectId: string], IpcResult>('project:disconnect', 1),
-  prepareWorkspace: request<
+  registerPath: createRequestChannel<[path: string], CheckoutAnswer>('project:register-path', 1),
+  disconnectProject: createRequestChannel<[projectId: string], IpcResult>('project:disconnect', 1),
+  prepareWorkspace: createRequestChannel<
     [request: PrepareExecutionWorkspaceRequest],
     IpcResult<{ git: ConversationGitMetadata | null }>
   >('project:prepare-execution-workspace', 1),

@@ -1,4 +1,4 @@
-import { event, request } from '../../../shared/channels/channel';
+import { createEventChannel, createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
 /**
@@ -66,15 +66,18 @@ export interface BackupRequest {
 
 /** Channels for backups of projects. */
 export const custodyChannels = {
-  custodyProbe: request<
+  custodyProbe: createRequestChannel<
     [path: string, options?: CustodyProbeOptions],
     IpcResult<CustodyProbeAnswer>
   >('project:custody-probe', 2),
   /** Backs a project up, and returns once the backup has ended. The outcome is reported by `custodyStateChanged`. */
-  custodyRequestBackup: request<[request: BackupRequest], { success: boolean }>(
+  custodyRequestBackup: createRequestChannel<[request: BackupRequest], { success: boolean }>(
     'custody:request-backup',
     1,
   ),
-  custodyGetState: request<[projectId: string], ManagedCustodyState>('custody:get-state', 1),
-  custodyStateChanged: event<CustodyStateChange>('custody:state-changed'),
+  custodyGetState: createRequestChannel<[projectId: string], ManagedCustodyState>(
+    'custody:get-state',
+    1,
+  ),
+  custodyStateChanged: createEventChannel<CustodyStateChange>('custody:state-changed'),
 };

@@ -1,4 +1,4 @@
-import { request } from '../../../shared/channels/channel';
+import { createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
 /** The states to compare: the files with the index, the index with HEAD, or HEAD with the main branch. */
@@ -56,27 +56,27 @@ export type GitFileActionResult = IpcResult<{ stdout: string }>;
 
 /** Channels for a checkout's changes and its changed files. */
 export const diffChannels = {
-  gitDiff: request<[projectPath: string, mode?: GitDiffMode], IpcResult<GitDiffText>>(
+  gitDiff: createRequestChannel<[projectPath: string, mode?: GitDiffMode], IpcResult<GitDiffText>>(
     'project:get-git-diff',
     2,
   ),
-  gitDiffList: request<[projectPath: string, mode?: GitDiffMode], IpcResult<GitDiffList>>(
-    'project:get-git-diff-list',
-    2,
-  ),
-  gitDiffFile: request<
+  gitDiffList: createRequestChannel<
+    [projectPath: string, mode?: GitDiffMode],
+    IpcResult<GitDiffList>
+  >('project:get-git-diff-list', 2),
+  gitDiffFile: createRequestChannel<
     [projectPath: string, filePath: string, mode?: GitDiffMode, oldPath?: string],
     IpcResult<GitDiffFileText>
   >('project:get-git-diff-file', 4),
-  gitDiffStatus: request<
+  gitDiffStatus: createRequestChannel<
     [projectPath: string, filePath: string, mode?: GitDiffMode],
     IpcResult<GitDiffFileStatus>
   >('project:get-git-diff-status', 3),
-  stageFile: request<[projectPath: string, filePath: string], GitFileActionResult>(
+  stageFile: createRequestChannel<[projectPath: string, filePath: string], GitFileActionResult>(
     'project:stage-file',
     2,
   ),
-  revertFile: request<
+  revertFile: createRequestChannel<
     [projectPath: string, filePath: string, mode?: GitRevertMode],
     GitFileActionResult
   >('project:revert-file', 3),

@@ -2,7 +2,7 @@ import type {
   TaskPullRequestObservationQuery,
   TaskPullRequestObservationRecord,
 } from '../../../shared/background-task';
-import { event, request } from '../../../shared/channels/channel';
+import { createEventChannel, createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ModelSelection } from '../../../shared/model-selection';
 import type { ConversationRecord } from './conversation-record';
@@ -145,23 +145,26 @@ export interface GitActionViewEvent extends GitActionView {
 }
 
 const onView = (name: string) =>
-  request<[request: GitActionViewRequest], GitActionViewAnswer>(name, 1);
+  createRequestChannel<[request: GitActionViewRequest], GitActionViewAnswer>(name, 1);
 
 /** Channels for the git actions that are possible in a checkout, and for running them. */
 export const gitActionChannels = {
   gitActionViewSnapshot: onView('project:git-action-view-snapshot'),
   gitActionViewRefresh: onView('project:git-action-view-refresh'),
-  gitActionViewSubscribe: request<
+  gitActionViewSubscribe: createRequestChannel<
     [request: GitActionViewRequest],
     IpcResult<{ subscriptionId: string }>
   >('project:git-action-view-subscribe', 1),
-  gitActionViewEvent: event<GitActionViewEvent>('project:git-action-view-event'),
-  gitActionViewUnsubscribe: request<[subscriptionId: string], unknown>(
+  gitActionViewEvent: createEventChannel<GitActionViewEvent>('project:git-action-view-event'),
+  gitActionViewUnsubscribe: createRequestChannel<[subscriptionId: string], unknown>(
     'project:git-action-view-unsubscribe',
     1,
   ),
-  gitActionRun: request<[request: GitActionRequest], GitActionAnswer>('project:git-action-run', 1),
-  observeTaskPullRequests: request<
+  gitActionRun: createRequestChannel<[request: GitActionRequest], GitActionAnswer>(
+    'project:git-action-run',
+    1,
+  ),
+  observeTaskPullRequests: createRequestChannel<
     [requests: readonly TaskPullRequestObservationQuery[]],
     IpcResult & { observations: TaskPullRequestObservationRecord[] }
   >('backend:observe-task-pull-requests', 1),

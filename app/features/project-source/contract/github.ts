@@ -1,4 +1,8 @@
-import { event, request, signal } from '../../../shared/channels/channel';
+import {
+  createEventChannel,
+  createRequestChannel,
+  createSignalChannel,
+} from '../../../shared/channels/channel';
 import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ModelSelection } from '../../../shared/model-selection';
@@ -153,8 +157,8 @@ export type GitHubSyncAnswer =
         unmerged?: string;
       });
 
-const statusOnNothing = (name: string) => request<[], StatusAnswer>(name, 0);
-const onNothing = (name: string) => request<[], IpcResult>(name, 0);
+const statusOnNothing = (name: string) => createRequestChannel<[], StatusAnswer>(name, 0);
+const onNothing = (name: string) => createRequestChannel<[], IpcResult>(name, 0);
 
 /** Channels for the connection to GitHub and for its repositories. */
 export const githubChannels = {
@@ -162,26 +166,32 @@ export const githubChannels = {
    * Creates a GitHub repository for a project. Success only means that the attempt ended: check `provisioned` and
    * `error`.
    */
-  ensureGitHubRepository: request<
+  ensureGitHubRepository: createRequestChannel<
     [request: GitHubRepositoryRequest],
     IpcResult<GitHubProvisionResult>
   >('project:ensure-github-repo', 1),
-  syncGitHubRepository: request<[project: GitHubSyncRequest], GitHubSyncAnswer>(
+  syncGitHubRepository: createRequestChannel<[project: GitHubSyncRequest], GitHubSyncAnswer>(
     'project:sync-github-repo',
     1,
   ),
-  githubSourceStatus: request<[], IpcResult<{ status: GitHubSourceStatus }>>(
+  githubSourceStatus: createRequestChannel<[], IpcResult<{ status: GitHubSourceStatus }>>(
     'github-integration:source-status',
     0,
   ),
   githubStatus: statusOnNothing('github-integration:status'),
   /** Starts to connect the GitHub App, and returns once the user has decided on GitHub's page. */
-  githubConnect: request<[], GitHubConnectAnswer>('github-integration:connect', 0),
-  githubConnectPat: request<[token: string], StatusAnswer>('github-integration:connect-pat', 1),
+  githubConnect: createRequestChannel<[], GitHubConnectAnswer>('github-integration:connect', 0),
+  githubConnectPat: createRequestChannel<[token: string], StatusAnswer>(
+    'github-integration:connect-pat',
+    1,
+  ),
   /** Opens GitHub's page for creating a personal access token. */
   githubCreatePat: onNothing('github-integration:create-pat'),
-  githubSelect: request<[method: GitHubMethod], StatusAnswer>('github-integration:select', 1),
-  githubSelectSourceProvider: request<[provider: SourceStorageProvider], IpcResult>(
+  githubSelect: createRequestChannel<[method: GitHubMethod], StatusAnswer>(
+    'github-integration:select',
+    1,
+  ),
+  githubSelectSourceProvider: createRequestChannel<[provider: SourceStorageProvider], IpcResult>(
     'github-integration:select-source-provider',
     1,
   ),
@@ -189,15 +199,17 @@ export const githubChannels = {
    * Sends the account's new default provider. `buildGitHubIntegrationApi` checks that the value is a
    * `SourceStorageProvider`.
    */
-  githubSourceProviderChanged: event<unknown>('github-integration:source-provider-changed'),
+  githubSourceProviderChanged: createEventChannel<unknown>(
+    'github-integration:source-provider-changed',
+  ),
   /** Sent once a disconnection can no longer be canceled. */
-  githubDisconnectCommitted: signal('github-integration:disconnect-committed'),
+  githubDisconnectCommitted: createSignalChannel('github-integration:disconnect-committed'),
   /**
    * Sends the code that the user has to enter on GitHub. `buildGitHubIntegrationApi` checks that the value is a
    * `GitHubDeviceApproval`.
    */
-  githubDeviceApproval: event<unknown>('github-integration:device-approval'),
-  githubDisconnect: request<[method?: 'app' | 'pat'], StatusAnswer>(
+  githubDeviceApproval: createEventChannel<unknown>('github-integration:device-approval'),
+  githubDisconnect: createRequestChannel<[method?: 'app' | 'pat'], StatusAnswer>(
     'github-integration:disconnect',
     1,
   ),

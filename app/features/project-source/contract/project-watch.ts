@@ -1,4 +1,4 @@
-import { event, request } from '../../../shared/channels/channel';
+import { createEventChannel, createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
 export interface ProjectWatchEvent {
@@ -17,12 +17,12 @@ export const normaliseWatchPath = (path: string): string =>
 
 /** Channels that report changes in a project's files as they happen. */
 export const projectWatchChannels = {
-  projectWatchSubscribe: request<[projectPath: string], IpcResult<{ subscriptionId: string }>>(
-    'project-watch:subscribe',
-    1,
-  ),
-  projectWatchEvent: event<ProjectWatchEvent>('project-watch:event'),
-  projectWatchUnsubscribe: request<[subscriptionId: string], unknown>(
+  projectWatchSubscribe: createRequestChannel<
+    [projectPath: string],
+    IpcResult<{ subscriptionId: string }>
+  >('project-watch:subscribe', 1),
+  projectWatchEvent: createEventChannel<ProjectWatchEvent>('project-watch:event'),
+  projectWatchUnsubscribe: createRequestChannel<[subscriptionId: string], unknown>(
     'project-watch:unsubscribe',
     1,
   ),

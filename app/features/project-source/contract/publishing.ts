@@ -1,4 +1,4 @@
-import { request } from '../../../shared/channels/channel';
+import { createRequestChannel } from '../../../shared/channels/channel';
 import type { IpcResult, ServiceRecord } from '../../../shared/ipc-result';
 
 interface PublishWorkspaceRequest {
@@ -45,16 +45,16 @@ interface GitHubDeploymentRequest {
 /** Channels for publishing a checkout as a deployment. */
 export const publishingChannels = {
   /** Publishes a folder, and returns as soon as the deployment service has accepted the request. */
-  publishWorkspace: request<[request: PublishWorkspaceRequest], PublishWorkspaceResult>(
-    'deployment:publish-current-workspace',
-    1,
-  ),
+  publishWorkspace: createRequestChannel<
+    [request: PublishWorkspaceRequest],
+    PublishWorkspaceResult
+  >('deployment:publish-current-workspace', 1),
   /** Describes what publishing the folder would do. Fails if the folder contains no app. */
-  lookBeforePublish: request<
+  lookBeforePublish: createRequestChannel<
     [projectPath: string, baseBranch: string | null, projectId: string],
     IpcResult<PublishPlan>
   >('deployment:look-before-publish', 3),
-  prepareGitHubDeployment: request<[request: GitHubDeploymentRequest], IpcResult>(
+  prepareGitHubDeployment: createRequestChannel<[request: GitHubDeploymentRequest], IpcResult>(
     'deployment:prepare-github-installation',
     1,
   ),

@@ -1,4 +1,4 @@
-import { request } from '../../../shared/channels/channel';
+import { createRequestChannel } from '../../../shared/channels/channel';
 import type {
   RuntimeHandoffReadiness,
   RuntimeHandoffStatus,
@@ -75,17 +75,26 @@ export type CloudPreviewRestoreAnswer =
 
 /** Requests about previews that run in a cloud sandbox. */
 export const CLOUD_PREVIEW_IPC = {
-  connect: request<[target: { conversationId: string }], CloudPreviewConnectAnswer>(
+  connect: createRequestChannel<[target: { conversationId: string }], CloudPreviewConnectAnswer>(
     'cloudPreview:connect',
     1,
   ),
-  disconnect: request<[conversationId: string], { success: true }>('cloudPreview:disconnect', 1),
-  start: request<[start: CloudPreviewStartRequest], CloudPreviewSnapshot>('cloudPreview:start', 1),
-  snapshot: request<[conversationId: string], CloudPreviewSnapshot>('cloudPreview:snapshot', 1),
-  restoreLocal: request<[restore: CloudPreviewRestoreRequest], CloudPreviewRestoreAnswer>(
-    'cloudPreview:restoreLocal',
+  disconnect: createRequestChannel<[conversationId: string], { success: true }>(
+    'cloudPreview:disconnect',
     1,
   ),
+  start: createRequestChannel<[start: CloudPreviewStartRequest], CloudPreviewSnapshot>(
+    'cloudPreview:start',
+    1,
+  ),
+  snapshot: createRequestChannel<[conversationId: string], CloudPreviewSnapshot>(
+    'cloudPreview:snapshot',
+    1,
+  ),
+  restoreLocal: createRequestChannel<
+    [restore: CloudPreviewRestoreRequest],
+    CloudPreviewRestoreAnswer
+  >('cloudPreview:restoreLocal', 1),
 };
 
 export type HandoffReadinessAnswer =
@@ -121,13 +130,13 @@ export type RuntimeHandoffResumeAnswer =
 
 /** Requests that move a conversation's work to a cloud sandbox, or back to this computer. */
 export const RUNTIME_HANDOFF_IPC = {
-  readiness: request<[], HandoffReadinessAnswer>('runtimeHandoff:readiness', 0),
-  start: request<[start: RuntimeHandoffStartRequest], RuntimeHandoffStartAnswer>(
+  readiness: createRequestChannel<[], HandoffReadinessAnswer>('runtimeHandoff:readiness', 0),
+  start: createRequestChannel<[start: RuntimeHandoffStartRequest], RuntimeHandoffStartAnswer>(
     'runtimeHandoff:start',
     1,
   ),
-  resumeLocal: request<[resume: RuntimeHandoffResumeRequest], RuntimeHandoffResumeAnswer>(
-    'runtimeHandoff:resumeLocal',
-    1,
-  ),
+  resumeLocal: createRequestChannel<
+    [resume: RuntimeHandoffResumeRequest],
+    RuntimeHandoffResumeAnswer
+  >('runtimeHandoff:resumeLocal', 1),
 };

@@ -20,7 +20,7 @@ import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
  */
 const BINDING = '__shellBinding';
 
-export const getIsolatedWorldName = (isolatedWorldId: number) => `world-${isolatedWorldId}`;
+export const getIsolatedWorldName = (isolatedWorldId: number): string => `world-${isolatedWorldId}`;
 
 export interface GuestWorldOptions {
   guest: GuestContents;

@@ -14,7 +14,8 @@ export async function exclusive<Result>(
     join(await readCommonGitFolder(workspace), 'vostrel-handoff.lock'),
     {
       timeoutMs: 0,
-      busy: 'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
+      busyMessage:
+        'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
       releaseFailedMessage:
         'This repository could not be unlocked after a chat was moved. Restart Vostrel.',
     },

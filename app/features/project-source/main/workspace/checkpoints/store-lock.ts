@@ -8,8 +8,8 @@ export const WORK_PREFIX = 'vostrel-checkpoint-';
 /** Locks the repository of checkpoints against other processes, and returns a function that releases the lock. */
 export const lockCheckpointRepository = (repository: string): Promise<() => Promise<void>> =>
   acquireProcessLock(join(repository, CHECKPOINT_LOCK_FILE), {
-    draft: join(repository, WORK_PREFIX),
-    busy: 'Another checkpoint is already running for this project.',
+    temporaryPathPrefix: join(repository, WORK_PREFIX),
+    busyMessage: 'Another checkpoint is already running for this project.',
     releaseFailedMessage:
       'Checkpoint lock recovery is required; close Vostrel before removing the transition guard.',
   });
