@@ -60,7 +60,7 @@ it('check-imports reports forbidden imports, and says how to avoid them', async 
   expect(status).toBe(1);
 });
 
-it('check-imports accepts allowed imports, and all imports in tests', async () => {
+it('check-imports reports nothing if only tests break the import rules', async () => {
   const { status } = await check({
     'app/main/a.ts': "import { readFile } from 'node:fs/promises';\nimport { z } from 'zod';",
     'app/renderer/rail/b.tsx':

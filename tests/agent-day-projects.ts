@@ -30,7 +30,7 @@ const SHOP = {
   'tests/cart.test.mjs': `import assert from 'node:assert';
 import { test } from 'node:test';
 import { total } from '../shop/cart.mjs';
-test('adds up a cart', () => assert.equal(total([1, 2]), 3));
+test('total returns the sum of all prices in the cart', () => assert.equal(total([1, 2]), 3));
 `,
   ...Object.fromEntries(
     Array.from({ length: 40 }, (_, n) => [`features/feature-${n}.mjs`, feature(n)]),

@@ -31,7 +31,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('keeps reasoning in the history unless the response was cut off before an answer or a tool call', async () => {
+  it("doesn't send the reasoning of an incomplete response back to the model", async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },
       { thoughts: 'So much to think of', fault: 'length' },
@@ -46,7 +46,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
   });
 
   it.each(['', 'I had better'])(
-    'leaves a prompt or file out of the history after the provider has refused it (partial answer: “%s”)',
+    'no longer sends a prompt or file to the provider after the provider has refused the content (text before the refusal: “%s”)',
     async (text) => {
       const refused = { text, fault: 'refusal' as const };
       agent = await AgentAtWork.start([
@@ -132,7 +132,7 @@ it('a model that calls an unknown tool is told the names of the available ones',
   );
 });
 
-it("an agent's changes are stashed separately from the user's, and restored if the agent forgets to do it", async () => {
+it('changes that an agent has stashed are restored automatically at the end of the turn', async () => {
   const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
   let setAside = '';
   let bringBack = '';

@@ -91,7 +91,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
   });
 });
 
-it('the rehearsal model ignores attachments and quotes, but other models in the same chat receive them', async () => {
+it('the built-in model without AI doesn’t run commands from quoted text', async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
   const attachment = {
     attachment_id: 'a1',

@@ -324,8 +324,11 @@ describe('a chat without a project', () => {
     ['default model', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
     ['included model', REHEARSAL_MODEL_ID, undefined, 'I am the built-in', []],
     ['unknown model', 'gone', 'failed', 'does not support the model “gone”', []],
-  ] as const)('uses an API key only if necessary: %s', async (_, modelId, state, words, asked) => {
-    await configure({ openai: 'sk-some-key' });
-    expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });
-  });
+  ] as const)(
+    'sends a prompt to the AI provider only if the selected model needs the provider (%s)',
+    async (_, modelId, state, words, asked) => {
+      await configure({ openai: 'sk-some-key' });
+      expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });
+    },
+  );
 });

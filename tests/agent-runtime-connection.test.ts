@@ -217,7 +217,7 @@ it('shutting down while the agent runtime starts leaves no process behind', asyn
   expect(service.received).toEqual([]);
 });
 
-it('shutting down ends the agent runtime, rejects new host actions, and waits for the running ones', async () => {
+it('when the agent runtime is shut down, running requests from the cloud service are completed, but new requests are refused', async () => {
   const server = createMessageServer(folder);
   onTestFinished(server.close);
   const subject = 'host-actions.desk';

@@ -89,7 +89,7 @@ it('the agent runtime simulates the faults that a test configures', async () => 
   expect(await crashed).toContain(status.UNAVAILABLE);
 });
 
-it('the agent runtime sends the cloud service only a digest of its proof of identity', async () => {
+it('the agent runtime sends the cloud service only a hash of the secret that proves the runtime’s identity', async () => {
   const started = await start({});
   await started.configure(service);
   const { proof, ...identity } = await started.call('getRepositoryRuntimeProof', {});

@@ -139,7 +139,7 @@ describe('a turn', () => {
     expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('x\n');
   });
 
-  it('lists the commands of the built-in rehearsal model (no AI) if the prompt contains none', async () => {
+  it('explains the available commands if the built-in model without AI receives a prompt without a command', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
     expect(answer(await service.waitForTurnEnd('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
@@ -439,7 +439,7 @@ describe('the first change of a chat', () => {
   const errors = (report: TurnReport) =>
     calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
 
-  it("is made in the worktree that the desktop assigns, and the agent doesn't have to read the files again", async () => {
+  it("is written to the chat's worktree, and not to the project folder", async () => {
     const worktree = join(project, 'worktree');
     await mkdir(worktree);
     for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');
@@ -510,7 +510,7 @@ it('background tasks keep running after the turn, and their output can be follow
   );
 });
 
-it('the desktop can display wireframes that an agent has created', async () => {
+it('the application can load a wireframe that an agent has created', async () => {
   await runtime.submit('c1', 'm1', 'wireframe Sign in: <p>Welcome</p>');
   const ref = blocks(await service.waitForTurnEnd('m1')).find(
     ({ kind }) => kind === 'wireframe_artifact',

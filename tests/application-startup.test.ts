@@ -92,7 +92,7 @@ it('a second start only shows the window of the first one, and Ctrl-C quits with
   await expectNothingLeftOf(first);
 });
 
-it('a second start passes its link on, and the application can be restarted with the keyboard', async () => {
+it('an invitation link opens in the running application instead of starting a second instance', async () => {
   const application = await start(['vostrel-dev://invite/token-0']);
   const { driver, page } = await drive(application);
   await page.getByRole('main').waitFor();

@@ -122,7 +122,7 @@ it("the window's client can upload and download attachments, even if the cloud s
   });
 });
 
-it("the window's client returns the available models and the credits", async () => {
+it('the API client in the application window loads the available models and the balance of AI credits', async () => {
   const answer = await ask<{ models: number; source: string; ready: boolean }>(`
     const availability = await api.getProviders();
     const { onboarding_complete } = await api.getReadiness();

@@ -94,7 +94,7 @@ describe('the cloud service', () => {
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
-  it('is restarted to apply a new GitHub App configuration, once no application uses it', async () => {
+  it('restarts with a changed GitHub App configuration only after all running applications have disconnected', async () => {
     const { child, address } = await start();
     const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
     const [answer] = await once(lease, 'response');

@@ -273,7 +273,7 @@ describe('a web page embedded in the window', () => {
     );
   });
 
-  it('lets the window display suggestions for its fields while the user continues to type', async () => {
+  it("shows suggestions for a text field without interrupting the user's typing", async () => {
     await page.mouse.click(30, 560);
     await takesKeys(page, 'listbox');
     await page.keyboard.type('ap');
@@ -421,7 +421,7 @@ describe('a web page embedded in the window', () => {
     await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it('is not blocked by an alert in a pop-up window that is never displayed', async () => {
+  it('can open a pop-up window even if a script calls alert() before the pop-up has loaded', async () => {
     await program.runCommand({
       script: `await guests[0].evaluate(
         "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
@@ -635,8 +635,8 @@ describe('a web page embedded in the window', () => {
   });
 });
 
-describe('the partitions of guest pages', () => {
-  it('are isolated from each other, and keep their cookies after a restart', async () => {
+describe('embedded web pages', () => {
+  it('share cookies only if they use the same storage partition', async () => {
     const first = await start();
     await addGuest(first, 'persist:one');
     await addGuest(first, 'persist:two');
@@ -695,7 +695,7 @@ describe('the main process', () => {
     await run(`await guests[0].load('${site.origin}/')`);
   });
 
-  it("can't access a guest before it is attached", async () => {
+  it('can refuse to embed a web page in the window', async () => {
     await run(`await contents.evaluate("void (globalThis.refused = addGuest('refused'))")`);
     await program.next('refused');
     await expect(run(`return contents.evaluate('refused.contentsId')`)).rejects.toThrow(
@@ -704,7 +704,7 @@ describe('the main process', () => {
     expect(await run('return guests.length')).toBe(1);
   });
 
-  it("exchanges messages with the guest script, which the page can't access", async () => {
+  it('can exchange messages with an isolated script in an embedded page', async () => {
     const isolated = (script: string) => run(`return guests[0].evaluateIsolated(998, ${script})`);
     expect(await isolated(`"[authorize('good'), authorize('bad')]"`)).toEqual([true, false]);
     expect(await isolated(`"ask('hello')"`)).toBe('HELLO');
@@ -721,7 +721,7 @@ describe('the main process', () => {
     );
   });
 
-  it('is informed of loads and load errors of a guest, and can go back in its history', async () => {
+  it('is notified when an embedded page has loaded or failed to load', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
     // Uses port 2, which is never assigned automatically. A port that was free a moment ago may be in use now.
@@ -759,7 +759,7 @@ describe('the main process', () => {
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
-  it('gets an error if it loads the same URL with a fragment again while the server is unavailable', async () => {
+  it("reloads an embedded page from the server if the page's current URL is loaded again, even if the URL has a fragment", async () => {
     const leaves = await serveSite({ '/': 'Here' });
     await run(`await guests[0].load('${leaves.origin}/#a')`);
     leaves.close();
@@ -772,7 +772,7 @@ describe('the main process', () => {
     expect(await ask(program, 'document.title')).toBe('Next');
   });
 
-  it('can prevent an embedded page from navigating after a reload without new content (status 204)', async () => {
+  it('can still prevent navigation in an embedded page after the server has answered a reload with status 204', async () => {
     const pages: Record<string, string> = { '/': 'Old' };
     const stays = await serveSite(pages);
     await run(`await guests[0].load('${stays.origin}/')`);
@@ -841,7 +841,7 @@ describe('the main process', () => {
     expect(await ask(program, inFrame)).toBe('worker,shared');
   });
 
-  it('passes the theme on to guests', async () => {
+  it("applies the application's light or dark theme to embedded pages", async () => {
     for (const source of ['dark', 'light']) {
       await run(`theme.source = '${source}'`);
       await eventually(async () =>
@@ -852,7 +852,7 @@ describe('the main process', () => {
     }
   });
 
-  it("monitors a guest's network requests in a debugging session", async () => {
+  it('can use a debugging session to monitor the network requests of an embedded page', async () => {
     const other = site.origin.replace('localhost', '127.0.0.1');
     const embed = `new Promise((resolve) => {
       const frame = document.createElement('iframe');
@@ -948,7 +948,7 @@ describe('the main process', () => {
     expect(await program.next('destroyed')).toBe(0);
   });
 
-  it('can create a new guest after the browser of the previous one was killed', async () => {
+  it('can embed a new page after the browser process of the previous page was killed', async () => {
     await addGuest(program, 'persist:killed');
     const processes = await Promise.all(
       (await program.browsers()).map(async (id) => ({

@@ -87,7 +87,7 @@ it('dragging a tab to the edge of the tab bar scrolls the tabs', async () => {
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });
 
-it('the Delete key closes tabs, and a scroll button is disabled or hidden if there are no more tabs on its side', async () => {
+it('a button for scrolling a row of tabs is disabled if there are no more tabs in that direction', async () => {
   const left = page.getByRole('button', { name: 'Scroll tabs left' });
   const right = page.getByRole('button', { name: 'Scroll tabs right' });
   const areDisabled = async () => [await left.isDisabled(), await right.isDisabled()];
@@ -146,7 +146,7 @@ it('the line below the active tab has the same position and width as the tab', a
   await expect.poll(() => isUnder('Files 12 of 1,204')).toBe(true);
 });
 
-it('a narrow row scrolls to its active tab without scrolling the page', async () => {
+it('focusing a tab that is out of sight scrolls the row of tabs, but not the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
   const fresh = await kit.open();

@@ -682,7 +682,7 @@ afterAll(async () => {
   site?.close();
 });
 
-it('browser_click only hits the intended element while the page moves', async () => {
+it('browser_click hits the intended element even if the element is moving', async () => {
   await open('/sliding');
   for (const row of ['C', 'B']) {
     await call('browser_click', named('button', 'Open'));
@@ -765,7 +765,7 @@ it('browser_click still accepts locators of an earlier snapshot after a later on
   );
 });
 
-it('browser_click accepts locators of the previous page as long as the new page contains the same elements', async () => {
+it('browser_click accepts an element from a snapshot of the previous page if the new page contains the same element', async () => {
   await open('/same');
   const { elements } = await read();
   const press = async (name: string) => {
@@ -805,7 +805,7 @@ it('browser_click finds one of several identical buttons, but refuses it if the 
   await hears('Two Bob phone');
 });
 
-it('browser_click finds the right one of two identical fields in a row, even after the list was sorted', async () => {
+it('browser_click hits the intended one of two identical checkboxes in a list item after the list was sorted', async () => {
   await open('/alike');
   const { elements } = await read();
   const press = async (tag: string, at: number) => {
@@ -825,7 +825,7 @@ it('browser_click finds the right one of two identical fields in a row, even aft
   await hears('Note Ann sent Ann paid Cid sent');
 });
 
-it('browser_snapshot lists all days of a calendar, and a field that is covered by its label', async () => {
+it('browser_snapshot lists all days of a calendar as clickable elements', async () => {
   await open('/calendar');
   const { elements } = await read();
   const said = elements.map(({ description }: { description: string }) => description);
@@ -935,7 +935,7 @@ it('browser_click tells the two calendars of a range picker apart after their mo
   await hears('January right left');
 });
 
-it('browser_click refuses a button from an old snapshot that now belongs to a different person', async () => {
+it('browser_click refuses a “Remove” button if the name next to the button has changed since the snapshot', async () => {
   await open('/availability');
   const { elements } = await read();
   const remove = elements.find((each: Record<string, string>) => each.description === 'Remove');
@@ -944,7 +944,7 @@ it('browser_click refuses a button from an old snapshot that now belongs to a di
   await hears('Ann');
 });
 
-it('browser_click refuses a button of a removed form section even if the other sections look the same', async () => {
+it('browser_click refuses the button of a removed form row even if other rows contain the same button', async () => {
   await open('/guests');
   const { elements } = await read();
   const press = (name: string) => {
@@ -968,7 +968,7 @@ it('browser_click finds elements that have stayed in place while everything arou
   await hears(presses.join(' ').replace('Add', 'Desk'));
 });
 
-it('browser_click accepts a button next to a changed number of likes, but not next to a changed date', async () => {
+it('browser_click refuses a button if the date next to the button has changed since the snapshot', async () => {
   await open('/counted');
   const { elements } = await read();
   const press = async (name: string, row?: string) => {
@@ -1023,7 +1023,7 @@ it.each(['/primereact-rows', '/vuetify-rows'])(
 );
 
 it.each(['/endless', '/endless-box'])(
-  'browser_press scrolls to a row of a list that grows while it is scrolled: %s',
+  'browser_press can scroll through a list that loads more rows at the end (page: %s)',
   async (path) => {
     await open(path);
     const find = async () => {
@@ -1104,7 +1104,7 @@ it('browser_click can click a button that is enabled only when the current field
   );
 });
 
-it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {
+it('browser_snapshot lists an open menu or dialog before the elements that the menu or dialog covers', async () => {
   await open('/covered');
   const first = async (count: number) => {
     const { elements } = await read();

@@ -75,7 +75,7 @@ async function connect(name: string) {
   await accounts.confirmConnection(await working.application.openedAddress());
 }
 
-it('prompts are answered by the last connected provider, or without AI if there is none', async () => {
+it('prompts are sent to the AI provider that the user has connected last', async () => {
   await page.keyboard.press('Control+n');
   await expectAnswer('Hello', 'I am the built-in rehearsal model.');
 

@@ -26,7 +26,7 @@ afterAll(async () => {
   await removeFolderWithRetries(folder);
 });
 
-it('the window disables the keyboard shortcuts of browsers, except for those that applications need', async () => {
+it('the window disables browser shortcuts such as printing, but not editing shortcuts such as copy and paste', async () => {
   /**
    * Returns whether the window disables the browser's function for a shortcut. `letter` is the Latin letter on the key
    * if the keyboard layout has another alphabet.

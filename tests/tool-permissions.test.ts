@@ -103,7 +103,7 @@ it('an agent with the permission mode “Project access” still needs permissio
   await eventually(() => expect(site.requests).toContain('GET /sent'));
 });
 
-it("a page can't insert text into a prompt that the application writes for the user", async () => {
+it("a web page can't add instructions to the prompt that the button “Ask agent to fix” creates", async () => {
   const { page } = working;
   const chat = await working.newChat();
   await showChat(page, chat);

@@ -137,7 +137,7 @@ it.runIf(isGhInstalled)(
 );
 
 it.runIf(isGhInstalled)(
-  "the user can exclude the old version of an amended commit from a chat's pull request",
+  'when creating a pull request, the user can leave out the original version of a commit that was amended after the chat began',
   async () => {
     const key = join(working.project, 'key.txt');
     await writeFile(key, 'secret-key\n');

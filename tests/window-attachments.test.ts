@@ -149,7 +149,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   });
 });
 
-it('signing out cancels uploads and removes the selected files', async () => {
+it('signing out cancels the upload of attachments and removes the attachments from the unsent message', async () => {
   const bytes = next(BYTES);
   await stage(true);
   await run(`globalThis.sending = drafts.prepare('${conversationId}', drafts.list('chat'))

@@ -111,7 +111,7 @@ async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
   await writeFile(join(PICTURES, `window-${theme}.webp`), Buffer.from(data, 'base64'));
 }
 
-it('displaying a chat next to its preview', async () => {
+it('creates the README’s screenshots of a chat next to the preview of an app', async () => {
   const closeDisplay = await openDisplay();
   const marsh = await readFile(join(SAMPLE, 'marsh.svg'), 'utf8');
   const providers = new SimulatedProviders((request) => play(request, folder, marsh));

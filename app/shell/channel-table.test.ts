@@ -10,7 +10,7 @@ const note = createMessageChannel<[text: string]>('test:note');
 afterEach(() => vi.restoreAllMocks());
 
 describe('IPC channels', () => {
-  it('return the result or the error of the handler that was registered last, and reject requests once it is removed', async () => {
+  it('call the handler that was registered last', async () => {
     const shell = createFakeShell();
     const removeFirst = shell.channels.handle(add, (_sender, left, right) => left + right);
     expect(await shell.call(add, 1, 2)).toBe(3);

@@ -41,7 +41,7 @@ it.each(WORDS)(
   },
 );
 
-it('a search treats special characters literally, and never finds a letter without its accent', () => {
+it('a search matches characters exactly: special characters are literal, and “e” doesn’t match “é”', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
   expect(findMatchRanges(`a ${signs} c`, createSearchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },

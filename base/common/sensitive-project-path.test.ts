@@ -25,7 +25,7 @@ it.each([
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
 ])(
-  'the file %s is treated as secret (uncommitted: %s, committed: %s, for collaborators: %s)',
+  'the file %s is left out of backups (%s), suspected of containing a committed secret (%s), and hidden from collaborators (%s)',
   (path, ...expected) => {
     const rules = [isSensitiveProjectPath, couldCommittedFileContainSecrets, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);

@@ -10,7 +10,7 @@ it.each([
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
 ])(
-  'separateUrlsFromFollowingCjkText finds the end of a URL in text without spaces, marked "|" in %j (%s)',
+  'separateUrlsFromFollowingCjkText inserts "|" between a URL and the Chinese, Japanese or Korean text after the URL: %j (%s)',
   (ended) => {
     expect(separateUrlsFromFollowingCjkText(ended.replaceAll('|', ''), '|')).toBe(ended);
   },

@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createConnectionForwardingServer } from './additional-server';
 
-it('a forwarding server closes a connection as soon as the client has finished sending', async () => {
+it('a connection through createConnectionForwardingServer closes as soon as the client has finished sending, like a direct connection', async () => {
   const server = createServer((socket) => socket.resume());
   for (const place of [server, createConnectionForwardingServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');

@@ -14,7 +14,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 describe('canonicalPathIdentity on a case-sensitive file system', () => {
-  it('keeps the spelling of the real path, and returns a normalized key', () => {
+  it('normalizes the Unicode characters of the key, but not those of the real path', () => {
     const real = join(folder, DECOMPOSED);
     mkdirSync(real);
     symlinkSync(real, join(folder, 'link'));
@@ -25,7 +25,7 @@ describe('canonicalPathIdentity on a case-sensitive file system', () => {
     expect(canonicalRuntimePath(join(folder, 'link'), { platform: 'linux' })).toBe(real);
   });
 
-  it('uses the absolute path if nothing exists there', () => {
+  it('uses the absolute path if the file or folder doesn’t exist', () => {
     const identity = canonicalPathIdentity(join(folder, 'Missing', '..', 'None'), {
       platform: 'linux',
     });
@@ -40,8 +40,15 @@ it.each([
   ['/users/owner/Projects/app', '/Users/Owner/Projects/app'],
   ['/Volumes/Work', '/Volumes/Work'],
   ['/users/ownership', '/users/ownership'],
-])('converts the path %s on macOS to %s for the agent runtime', (path, expected) => {
-  const options = { platform: 'darwin', realpathSync: asWritten, homedir: '/Users/Owner' } as const;
-  expect(canonicalRuntimePath(path, options)).toBe(expected);
-  expect(canonicalPathKey(path, options)).toBe(expected.toLowerCase());
-});
+])(
+  'on macOS, canonicalRuntimePath corrects only the capitalization of the home folder: %s becomes %s',
+  (path, expected) => {
+    const options = {
+      platform: 'darwin',
+      realpathSync: asWritten,
+      homedir: '/Users/Owner',
+    } as const;
+    expect(canonicalRuntimePath(path, options)).toBe(expected);
+    expect(canonicalPathKey(path, options)).toBe(expected.toLowerCase());
+  },
+);

@@ -10,7 +10,7 @@ import { isAlive } from '../../tests/find-processes';
 import { removeFolderWithRetries } from './remove-folder-fixture';
 
 it.runIf(process.platform === 'linux')(
-  'if a process is killed, its command guard ends all commands that the process has started, even one that was not registered yet',
+  'CommandGuard ends all commands that a process has started if the process is killed',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
     const program = join(folder, 'program.mjs');

@@ -26,13 +26,20 @@ it('findBrowser prefers the browser that VOSTREL_CHROMIUM names to those in PATH
 });
 
 it.each([
-  ['missing', { PATH: '/nowhere' }, 'No browser was found'],
-  ['not where the setting says', { VOSTREL_CHROMIUM: '/nowhere/chromium' }, '/nowhere/chromium'],
-])('findBrowser explains how to install a browser if it is %s', async (_name, env, reason) => {
-  const failure = findBrowser(env);
-  await expect(failure).rejects.toThrow(reason);
-  await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
-});
+  ['no browser is installed', { PATH: '/nowhere' }, 'No browser was found'],
+  [
+    'the configured path doesn’t exist',
+    { VOSTREL_CHROMIUM: '/nowhere/chromium' },
+    '/nowhere/chromium',
+  ],
+])(
+  'the error message of findBrowser says how to configure a browser (%s)',
+  async (_name, env, reason) => {
+    const failure = findBrowser(env);
+    await expect(failure).rejects.toThrow(reason);
+    await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
+  },
+);
 
 it('assertBrowserIsRecent throws an error for an old browser version, but not for a newer one', () => {
   expect(() => assertBrowserIsRecent('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);

@@ -86,7 +86,7 @@ it('runProgram returns when the program has ended, even if it leaves a backgroun
   process.kill(-Number(result.stdout.toString()), 'SIGKILL');
 });
 
-it('runProgram returns the complete output, even if this process was blocked when the program ended', async () => {
+it('runProgram returns the complete output of a program that ends while the event loop is blocked', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   // These pauses make Node.js report the end of the second program before it reads the program's output.

@@ -73,7 +73,7 @@ async function serve(way: string) {
 }
 
 it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
-  'a server with the visitor guard refuses other users of this computer, and prints the reason (%s)',
+  'a server that is restricted to the current user refuses connections from other user accounts of this computer (type of server: %s)',
   async (way) => {
     const { port, said } = await serve(way);
     for (const host of ['127.0.0.1', '127.0.0.2']) {
@@ -93,7 +93,7 @@ it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
 );
 
 it.runIf(canRunAsOtherUser)(
-  'a server with the visitor guard is also available at the IPv6 address of "localhost"',
+  'a server that is restricted to the current user also accepts connections at the IPv6 address of "localhost"',
   async () => {
     const { port } = await serve('named');
     const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());

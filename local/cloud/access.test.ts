@@ -246,7 +246,7 @@ describe('a request with a slow body', () => {
 });
 
 describe('the check of a request’s origin', () => {
-  it('refuses a web page’s request to keep the service running, even if the request has no Origin header', async () => {
+  it('refuses a cross-site request even if the request has no Origin header', async () => {
     const headers = { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' };
     expect((await fetch(`${service.address}/lease`, { headers })).status).toBe(403);
   });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { openDataFolder } from './data-folder';
 
-it('an empty database file is accepted only if the service has never started completely', async () => {
+it('an empty database file is reported as damaged, unless the cloud service is starting for the first time', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const database = join(folder, 'cloud.db');

@@ -27,8 +27,8 @@ const newChat = () => host.request('POST', '/chat/conversations', {});
 const countChats = async () =>
   (await host.json<{ total: number }>('GET', '/chat/conversations')).total;
 
-describe('faults that a test injects into the cloud service', () => {
-  it('delay a response or replace its status, as often as requested', async () => {
+describe('tests can make the cloud service', () => {
+  it('delay a response or return an error status', async () => {
     await cause({ kind: 'status', status: 503, path: '/chat/conversations', times: 1 });
     expect((await newChat()).status).toBe(503);
     expect((await newChat()).status).toBe(200);
@@ -65,14 +65,14 @@ describe('faults that a test injects into the cloud service', () => {
     other.closeAllConnections();
   });
 
-  it('expire all access tokens, which can then be renewed', async () => {
+  it('treat all access tokens as expired', async () => {
     await cause({ kind: 'expire-tokens' });
     expect((await host.request('GET', '/auth/me')).status).toBe(401);
     const renewed = await service.signIn('host');
     expect((await renewed.request('GET', '/auth/me')).status).toBe(200);
   });
 
-  it('suppress a published message, or publish a forged one', async () => {
+  it('withhold a realtime message or send a forged message', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const channel = `chat:conversation:${id}`;
     const { heard, close } = await collectMessages(service, host, channel);

@@ -14,7 +14,7 @@ it('isProgramOnPortTrusted returns true if the program on the port belongs to th
   expect(await isProgramOnPortTrusted(port)).toBe(true);
 });
 
-it('a program that the service has started is trusted even before it accepts connections', async () => {
+it('isProgramOnPortTrusted returns true for a process that the service has started, even if the process is too busy to accept connections', async () => {
   const port = await findFreePort();
   // The program listens, but is too busy to accept connections.
   const script = `require('node:net').createServer().listen(${port}, '127.0.0.1', () => {

@@ -25,7 +25,7 @@ it('a new service does not take the port of another service that is just restart
   expect(ports.size).toBe(400);
 });
 
-it('a service that is reached by name also reserves its port on ::1, which browsers try first for "localhost"', async (context) => {
+it('a service that is available as "localhost" reserves its port for both IPv4 and IPv6', async (context) => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   vi.useFakeTimers({ toFake: ['Date'] });

@@ -326,7 +326,7 @@ test.each([
   expect(codec.fromJSON(json)).toEqual(codec.fromPartial(partial));
 });
 
-test('an enum accepts only exact names and declared numbers from JSON', () => {
+test('hostActionErrorCodeFromJSON returns -1 for an unknown name or number', () => {
   const read = ['DEADLINE_EXCEEDED', 15, '15', 'deadline_exceeded', 19, 'toString', null];
   expect(read.map(hostActionErrorCodeFromJSON)).toEqual([15, 15, -1, -1, -1, -1, -1]);
   expect(hostActionErrorCodeToJSON(19 as HostActionErrorCode)).toBe('UNRECOGNIZED');
@@ -339,7 +339,7 @@ test('toJSON rounds the values of integer fields to the nearest integer, and rou
   expect([write(2.5), write(-2.5)]).toEqual([{ attempt: 3 }, { attempt: -2 }]);
 });
 
-test('a key named "__proto__" is kept as a normal entry, and does not change the prototype', () => {
+test('a configuration with the key "__proto__" is transmitted without changing the prototype of the received object', () => {
   const object = JSON.parse('{"__proto__": {"permission_mode": "full_access"}}');
   const secrets = JSON.parse('{"__proto__": "key"}');
   const sent = ConfigureRuntimeRequest.fromJSON({ providerSecrets: secrets, machineState: object });

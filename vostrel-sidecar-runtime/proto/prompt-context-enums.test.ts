@@ -30,11 +30,8 @@ test.each([
       unspecified: 8,
     },
   ],
-])(
-  "names in a prompt's context are converted to enum values, and unknown names to a default: $1",
-  (read, words) => {
-    for (const [word, value] of Object.entries(words))
-      expect([word, read(word)]).toEqual([word, value]);
-    expect(read(null)).toBe(read('no such word'));
-  },
-);
+])('the status names in a prompt’s git context are converted to enum values: $1', (read, words) => {
+  for (const [word, value] of Object.entries(words))
+    expect([word, read(word)]).toEqual([word, value]);
+  expect(read(null)).toBe(read('no such word'));
+});

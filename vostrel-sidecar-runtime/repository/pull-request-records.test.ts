@@ -48,7 +48,7 @@ describe('normalizeRestPr', () => {
   });
 });
 
-it('normalizeRestFiles returns the kind of each change, and throws an error for invalid statistics', () => {
+it('normalizeRestFiles converts the change status of each file, such as “removed” to “deleted”', () => {
   const file = { filename: 'a.ts', additions: 1, deletions: 0 };
   const read = (change: object) => normalizeRestFiles([{ ...file, ...change }])[0];
   expect(read({ status: 'removed' })?.status).toBe('deleted');

@@ -91,7 +91,7 @@ it.each<[string, () => void]>([
   expect(completeDesktopTool).not.toHaveBeenCalled();
 });
 
-it('DesktopToolBridge ignores a request whose cancellation arrived up to five minutes earlier', async () => {
+it('DesktopToolBridge ignores a tool call if the cancellation of the call has arrived first', async () => {
   bridge.rememberCancellation('r');
   await run();
   expect(answers()).toEqual([]);

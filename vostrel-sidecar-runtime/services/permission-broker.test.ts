@@ -34,7 +34,7 @@ it('PermissionBroker hides a prompt while its answer is being sent, and shows it
   expect(revisions).toEqual([0, 1, 2, 3, 4]);
 });
 
-it('PermissionBroker finds a prompt without its conversation ID only if the request ID is unique', () => {
+it('PermissionBroker.claim returns null if two conversations have a permission request with the same ID', () => {
   broker.add({ requestId: 'a', conversationId: 'c' });
   expect(broker.reserve('a', '').status).toBe('missing');
   expect(broker.claim('a')?.prompt).toEqual({ requestId: 'a', conversationId: 'c' });
@@ -43,7 +43,7 @@ it('PermissionBroker finds a prompt without its conversation ID only if the requ
   expect(broker.claim('a')).toBeNull();
 });
 
-it("dropRemote removes all permission requests of the agent runtime, but not the application's own", () => {
+it('PermissionBroker.dropRemote removes only the permission requests that came from the agent runtime', () => {
   broker.add({ requestId: 'a' });
   broker.add({ requestId: 'b' });
   broker.add({ requestId: 'own' }, () => {});

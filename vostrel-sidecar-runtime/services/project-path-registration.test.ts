@@ -15,7 +15,7 @@ function setup() {
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-it('ProjectPathRegistration sends only the latest list of project folders after a running request', async () => {
+it('if the project folders change several times during a request, ProjectPathRegistration sends only the latest list afterwards', async () => {
   const { registration, sent } = setup();
   const calls = [['/a'], ['/a', '/b'], [' /c ', '', '/c']].map(registration.replace);
   expect(sent.map(({ paths }) => paths)).toEqual([['/a']]);

@@ -94,7 +94,7 @@ describe("the runtime's environment", () => {
   const resolve = (env: Record<string, string> = {}) =>
     resolveToolRuntimeEnv({ app, env, platform: 'linux', arch: 'x64', logger });
 
-  it("contains the paths of bundled and installed programs, but no configured path that isn't executable", async () => {
+  it("contains the path of the bundled program if the configured program isn't executable", async () => {
     const triple = 'resources/codex-bin/vendor/x86_64-unknown-linux-musl';
     await install(`${triple}/bin/codex`, `${triple}/codex-path/rg`, 'home/.local/bin/claude');
     await install('resources/bin/rg', 'resources/git/bin/git');
@@ -133,7 +133,7 @@ describe("the runtime's environment", () => {
     expect((await stat(isolated)).mode & 0o777).toBe(0o600);
   });
 
-  it("contains the path of the user's stack catalog if the file exists", async () => {
+  it("contains the path of the user's list of technology stacks if that file exists", async () => {
     expect(seedStackCatalog(app, logger).status).toBe('failed');
     await install('repository/agent/vostrel_core/default_stack_catalog.yaml');
     expect(seedStackCatalog(app, logger).status).toBe('created');

@@ -85,7 +85,7 @@ it('discards the text of a canceled recording', async () => {
   expect(recorder.getSnapshot()).toMatchObject({ isTranscribing: false, elapsedMs: 0 });
 });
 
-it('reports a failed transcription', async () => {
+it('the voice recorder calls onFailure if the recording can’t be transcribed', async () => {
   const recorder = await recording();
   const refusal = new Error('Speech to text is not available here.');
   transcribe.mockRejectedValue(refusal);

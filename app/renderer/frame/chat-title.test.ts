@@ -38,7 +38,7 @@ it.each<[string, string | null, string, Conversation | null, string, boolean]>([
   });
 });
 
-it('returns a sidebar entry for a new chat until it is archived', () => {
+it('optimisticChat creates a sidebar entry for a new chat only if the chat is not archived', () => {
   const selection = { conversationId: 'c1', sessionKey: 'draft:p:1', inviteToken: null };
   const shown = (status: Conversation['status']) =>
     optimisticChat({ ...selection, page: 'home', project: null }, { ...chat('A'), status }, turn);

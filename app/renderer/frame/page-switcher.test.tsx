@@ -366,7 +366,7 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
   expect(document.activeElement).toBe(field());
 });
 
-it('returns the focus to a chat if the user goes back before the next one appears', async () => {
+it('the message field of a chat gets the focus back if the user returns to this chat while another chat is loading', async () => {
   const page = (session: string) => (
     <PageTransition chatSessionKey={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />

@@ -30,7 +30,7 @@ beforeEach(() => {
   });
 });
 
-it('creates a single repair chat with the details of the failure, and opens it', async () => {
+it('asking an agent to repair a failed deployment opens a new chat whose first prompt contains the error and the log', async () => {
   await Promise.all([repair?.(run, 'No such module'), repair?.(run, 'No such module')]);
   expect(cloudApi.createConversation).toHaveBeenCalledExactlyOnceWith({
     project_id: 'p',

@@ -45,7 +45,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   expect(cloudApi.getConversation).not.toHaveBeenCalled();
 });
 
-it('asks whether to remove a chat without mentioning unmerged changes if git takes too long', async () => {
+it('the confirmation for removing a chat doesn’t mention unmerged changes if git takes too long to find them', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: () => new Promise(() => {}) });
   const loading = vi.spyOn(toast, 'loading');

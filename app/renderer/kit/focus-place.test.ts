@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createFocusRestorePoint, returnFocusTo } from './focus-place';
 
-it('the page itself gets the focus if its last button was removed', () => {
+it('returnFocusTo focuses the surrounding section if the button that had the focus was removed', () => {
   document.body.innerHTML = `
     <button>Resize</button>
     <section tabindex="-1"><p>No chats</p><button>Restore</button></section>

@@ -38,7 +38,7 @@ const mockPickedFolder = (folder: Partial<PickedFolder>) =>
   session.pickFolder.mockResolvedValueOnce({ success: true, path: '/p', ...folder });
 const question = () => adding.question.getSnapshot();
 
-it('adding a folder asks no questions unless it needs a git repository or a development setup', async () => {
+it('adding a folder as a project asks the user only about a missing git repository or development environment', async () => {
   mockPickedFolder({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();

@@ -56,7 +56,7 @@ it('names a project after its folder, and stores the setup prompt before opening
   });
 });
 
-it('stores the setup prompt but doesn’t open the chat if the user has opened something else', async () => {
+it('createProject doesn’t open the new project’s chat if the user has opened another page in the meantime', async () => {
   isUserStillThere = false;
   await createProject('/p', { setupDevEnvironment: true }, creation);
   expect(creation.openConversation).not.toHaveBeenCalled();

@@ -24,7 +24,7 @@ it('uses the account’s default git host for the backup if the GitHub connectio
   await vi.waitFor(() => expect(onCreate).toHaveBeenCalledWith('Shop', 'github'));
 });
 
-it('offers GitHub as a backup as soon as the connection is available', async () => {
+it('the dialog for new projects enables the option “Your GitHub” as soon as the connection to GitHub works', async () => {
   vi.useFakeTimers();
   vi.stubGlobal(
     'ResizeObserver',

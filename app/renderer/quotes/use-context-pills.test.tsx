@@ -62,7 +62,7 @@ it('keeps the quotes of a new chat when its first prompt is sent, but doesn’t 
   expect(pills.texts()).toEqual(['first', 'second']);
 });
 
-it('hides quotes after another user has signed in', async () => {
+it('the message field no longer shows a user’s quotes after another user has signed in', async () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();

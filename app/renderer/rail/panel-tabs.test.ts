@@ -231,7 +231,7 @@ it('a new chat keeps its browser tabs when the user sends the first message', as
   ]);
 });
 
-it('the browser ignores states and responses that are older than its current state', async () => {
+it('the side panel ignores outdated browser updates that arrive after newer updates', async () => {
   const late = browsers.stateOf('a');
   browsers.change('a', ['one']);
   browsers.tell(late);
@@ -251,7 +251,7 @@ it('the browser ignores states and responses that are older than its current sta
   expect(browser.getView().workspace?.workspaceId).toBe('b');
 });
 
-it('if the chat’s browser belongs to another folder, the user can open a new one', async () => {
+it('if the browser tabs of a chat belong to the chat’s previous folder, the user can open new tabs for the current folder', async () => {
   const conflict = {
     success: false,
     code: 'workspace_binding_conflict',

@@ -116,7 +116,7 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b' });
 });
 
-it('passes on the prompts that the user types while the chosen chat is being loaded', async () => {
+it('prompts that the user types in the search dialog while the selected chat is loading are passed on to that chat', async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
       <ChatSearchModal open {...props} />

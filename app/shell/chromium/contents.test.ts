@@ -45,10 +45,10 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  ['the second attempt fails too', false, ['ERR_CONNECTION_REFUSED']],
-  ['the second attempt succeeds', true, ['http://localhost/']],
+  ['the retry fails', false, ['ERR_CONNECTION_REFUSED']],
+  ['the retry succeeds', true, ['http://localhost/']],
 ])(
-  'if the browser tries twice to load a page, an error is reported only if both attempts fail: %s',
+  'a page load error is reported only if the browser’s automatic retry fails too (%s)',
   async (_, succeeds, told) => {
     const contents = new TestContents();
     contents.show('first', 'http://localhost/');

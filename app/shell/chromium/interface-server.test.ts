@@ -30,7 +30,7 @@ it.each([
   ['/missing.js', false, 404, 'File not found.'],
   ['/..%2f..%2fsecret.txt', false, 404, 'File not found.'],
 ])(
-  'the interface server responds to a request for "%s" (document: %s) with status %i and "%s"',
+  'the interface server returns index.html for every page address, and 404 for missing files (path: "%s", page address: %s, status: %i, content: "%s")',
   async (path, isDocument, status, body) => {
     const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
     expect([answer.status, answer.body.toString()]).toEqual([status, body]);

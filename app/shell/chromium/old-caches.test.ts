@@ -8,18 +8,21 @@ import { markFirstPageLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
 it.each([
-  ['are in a folder of their own', 'cache'],
-  ['are in the same folder as the profiles', 'config'],
-])('removeOldCaches deletes caches but no cookies if the caches %s', async (_place, caches) => {
-  const home = await mkdtemp(join(tmpdir(), 'caches-'));
-  onTestFinished(() => removeFolderWithRetries(home));
-  vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));
-  vi.stubEnv('XDG_CACHE_HOME', join(home, caches));
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const cookies = join(home, 'config/shop/guests/one/Default/Cookies');
-  const old = join(home, caches, 'shop/window/Default/Cache');
-  for (const folder of [cookies, old]) await mkdir(folder, { recursive: true });
-  markFirstPageLoaded();
-  await removeOldCaches(join(home, 'config/shop/window'));
-  expect([cookies, old].map(existsSync)).toEqual([true, false]);
-});
+  ['in a separate folder', 'cache'],
+  ['in the same folder as the cookies', 'config'],
+])(
+  'removeOldCaches deletes the browser’s caches, but keeps the cookies (caches %s)',
+  async (_place, caches) => {
+    const home = await mkdtemp(join(tmpdir(), 'caches-'));
+    onTestFinished(() => removeFolderWithRetries(home));
+    vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));
+    vi.stubEnv('XDG_CACHE_HOME', join(home, caches));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const cookies = join(home, 'config/shop/guests/one/Default/Cookies');
+    const old = join(home, caches, 'shop/window/Default/Cache');
+    for (const folder of [cookies, old]) await mkdir(folder, { recursive: true });
+    markFirstPageLoaded();
+    await removeOldCaches(join(home, 'config/shop/window'));
+    expect([cookies, old].map(existsSync)).toEqual([true, false]);
+  },
+);

@@ -29,7 +29,7 @@ async function openWindow(executable: string) {
   return { browser, window };
 }
 
-it('if the browser opens the start page of a window twice, the second window is closed', async () => {
+it("if the browser opens the application's page in a second window, the second window is closed", async () => {
   const { window } = await openWindow(await findBrowser());
   const { connection } = window.browser;
   await connection.send('Target.createTarget', { url: window.startPage });
@@ -40,7 +40,7 @@ it('if the browser opens the start page of a window twice, the second window is 
   }, 10_000);
 });
 
-it("on macOS, a link that ends up in the application's own browser opens in the user's browser instead", async () => {
+it("on macOS, a website that would open in a window of the application opens in the user's browser instead", async () => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   const [executable, opened] = [join(folder, 'browser'), join(folder, 'opened')];
   const isOurs = `case "$*" in *--user-data-dir=*) exec '${await findBrowser()}' "$@"; esac`;

@@ -67,7 +67,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
     expect(resume.mock.calls.length).toBeLessThanOrEqual(sleepCount);
   });
 
-  it('the opener selects a file in the file manager', async () => {
+  it('revealPath selects the file in the system’s file manager', async () => {
     await createSystemOpener(vi.fn()).revealPath(import.meta.filename);
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });

@@ -34,7 +34,7 @@ it.each([
   ['an empty file', new Uint8Array()],
   ['a web address', 'https://example.com/icon.png'],
   ['a broken data address', 'data:image/png,%'],
-])('images.decode returns an empty image for %s', async (_name, source) => {
+])('images.decode returns an empty image instead of an error for %s', async (_name, source) => {
   const image = await images.decode(source);
   expect(image.isEmpty()).toBe(true);
   expect((await image.resize({ width: 10 })).isEmpty()).toBe(true);

@@ -93,7 +93,7 @@ it('a later start passes all its arguments to the running instance, unless that 
   expect(await first.readLine()).toBeNull();
 });
 
-it('starting a second instance explains how to update only if the application was rebuilt meanwhile', async () => {
+it('if the application was rebuilt while it is running, a second start explains how to open the new version', async () => {
   const userDataFolder = join(folder, 'updated');
   expect(await start(userDataFolder).readLine()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());

@@ -73,7 +73,7 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it("opens a URL in the application's own browser if the system's browser fails after a while", async () => {
+  it("opens a URL in the application's browser if the user's default browser exits with an error", async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);

@@ -14,7 +14,7 @@ it.each([
   ['a cherry-picked commit', ['cherry-pick', 'main']],
   ['a reverted commit', ['revert', '--no-commit', 'removal~1']],
 ])(
-  'excludeNewEnvFilesFromCommit does not exclude an environment file that was added by %s',
+  'excludeNewEnvFilesFromCommit keeps an .env file in the commit if the file comes from %s',
   async (_name, bring) => {
     const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
     onTestFinished(() => rm(folder, { recursive: true, force: true }));

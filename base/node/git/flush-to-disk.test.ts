@@ -15,7 +15,7 @@ it.each([
   { userSettings: ['core.fsync', 'none'], expected: [METHOD] },
   { userSettings: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
 ])(
-  "with the user's git settings $userSettings, getMissingFsyncSettings returns only the other fsync settings",
+  'getMissingFsyncSettings returns only the fsync settings that the user’s git configuration doesn’t contain ($userSettings)',
   async ({ userSettings, expected }) => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
     onTestFinished(() => removeFolderWithRetries(folder));

@@ -346,7 +346,7 @@ describe('a folder from an untrusted source', () => {
     return { path, trace };
   }
 
-  it("can't make git run its file system monitor or use a bare repository among its files", async () => {
+  it("can't start programs through git's file system monitor or an embedded bare repository", async () => {
     await git('init', '-q');
     const monitor = await trap('monitor');
     await git('config', 'core.fsmonitor', monitor.path);

@@ -6,7 +6,7 @@ import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { isIgnoredByGit } from './ignored-by-git';
 import { runGit } from './run-git-fixture';
 
-it("isIgnoredByGit applies the rules of the file's submodule, and returns true if git can't run", async () => {
+it('isIgnoredByGit applies the .gitignore file of the submodule that contains the file', async () => {
   const home = await mkdtemp(join(tmpdir(), 'ignored-'));
   onTestFinished(() => removeFolderWithRetries(home));
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];

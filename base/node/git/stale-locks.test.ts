@@ -56,7 +56,7 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
 });
 
 it.each(['option', 'environment'])(
-  'removeStaleLocks keeps the index lock of a running commit that uses another working tree (set by: %s)',
+  'removeStaleLocks keeps the index lock of a running commit even if the commit uses another work tree (set by: %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);

@@ -24,6 +24,9 @@ it.each([
   ['prisma migrate deploy && next start', false],
   ['node build', false],
   ['pnpm --filter web dev', false],
-])('the script "%s" is only meant for previews: %s', (script, isShown) => {
-  expect(isPreviewScript(script, scripts)).toBe(isShown);
-});
+])(
+  'isPreviewScript recognizes “%s” as a script that starts only a development or preview server: %s',
+  (script, isShown) => {
+    expect(isPreviewScript(script, scripts)).toBe(isShown);
+  },
+);

@@ -32,7 +32,7 @@ describe('parseToolCallsFromPrompt', () => {
     ['use browser_open {"url": ', []],
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
-  ])('finds the instructions for the rehearsal model in %j', (prompt, expected) => {
+  ])('converts the commands in the prompt %j to tool calls', (prompt, expected) => {
     expect(parseToolCallsFromPrompt(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );

@@ -2,7 +2,7 @@ import type { ModelMessage } from 'ai';
 import { expect, it } from 'vitest';
 import { attachTypedTexts, createRehearsalModelWithoutAi } from './rehearsal-model';
 
-it('the rehearsal model shows output as a code block, and sentences after it as text that can wrap', async () => {
+it('the built-in model without AI formats only the output of a command as a code block, and not the notes after the output', async () => {
   const call = { toolCallId: 'call', toolName: 'project_shell' };
   const output = {
     type: 'text' as const,

@@ -73,7 +73,7 @@ it('the model gets the description of a page again only if the page has changed'
   expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
 });
 
-it('a permission request names the table row of an element that the agent’s last page snapshot contains', async () => {
+it('the permission request for a click in the browser names the table row of the button', async () => {
   const button = { tag: 'button', description: 'Delete', locator_value: 'button' };
   const read = (elements: object[]) => ({
     $case: 'browserSnapshot',

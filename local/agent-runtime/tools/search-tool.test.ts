@@ -78,7 +78,7 @@ describe.each(['repository', 'plain'])('search_code in the folder “%s”', (fo
     ]);
   });
 
-  it('stops when the answer is full, and says how many matches are missing', async () => {
+  it('limits the length of the result, and says how many matches were left out', async () => {
     await writeFile(join(base, folder, 'many.log'), `${'haystack '.repeat(30)}\n`.repeat(400));
     const found = await search({ query: 'haystack', path: 'many.log', limit: 400 });
     expect(found).toContainEqual(expect.stringMatching(/^many\.log: \d+$/));

@@ -98,7 +98,7 @@ it('if an argument for a change to the task board is missing, the error message 
   );
 });
 
-it('the permission request for changes to the task board lists all of them', () => {
+it('the permission request for several changes to the task board lists every change', () => {
   const changes = [
     { action: 'add', title: 'Read notes' },
     { action: 'move', task: 'T-4', version: 2, status: 'in_progress' },

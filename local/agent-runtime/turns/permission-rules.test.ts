@@ -32,6 +32,9 @@ it.each([
   ['google_drive_delete', 'google_drive', 'asks_itself'],
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
-] as const)('calls of the tool %s (%s) are classified as “%s”', (name, capability, reach) => {
-  expect(getDesktopToolAccessLevel(name, capability)).toBe(reach);
-});
+] as const)(
+  'a call of the tool %s with the capability “%s” requires the access level “%s”',
+  (name, capability, reach) => {
+    expect(getDesktopToolAccessLevel(name, capability)).toBe(reach);
+  },
+);

@@ -240,11 +240,14 @@ it.each([
   ['-R @github.com:443@key.example.org/o/r', false],
   ['-Rkey.example.org/o/r\n', false],
   ['https://key.example.org/o/r/pull/1', false],
-])('the command “gh pr view %s” only reads from GitHub: %s', (words, isLook) => {
-  const argv = `pr view ${words}`.trim().split(' ');
-  const { reach } = createTurnRepository(() => ({})).repository.tool.view({
-    provider: 'github',
-    argv,
-  });
-  expect(reach).toBe(isLook ? 'look_signed_in' : 'anywhere');
-});
+])(
+  '“gh pr view %s” is classified as read-only access only if the command contacts github.com (read-only: %s)',
+  (words, isLook) => {
+    const argv = `pr view ${words}`.trim().split(' ');
+    const { reach } = createTurnRepository(() => ({})).repository.tool.view({
+      provider: 'github',
+      argv,
+    });
+    expect(reach).toBe(isLook ? 'look_signed_in' : 'anywhere');
+  },
+);

@@ -18,7 +18,7 @@ function describeBlocks(timeline: TurnTimeline): string[] {
   });
 }
 
-it('text that the model writes before tool calls belongs to their step, and not to the answer', () => {
+it('text that the model writes before a tool call is displayed with the tool call, and not as part of the answer', () => {
   const timeline = new TurnTimeline('m1');
   timeline.addProgressText('Looking at the tests. ');
   timeline.write('I read them.');

@@ -100,7 +100,7 @@ describe('an attachment', () => {
     expect((await announce(bytes, 10 * 1024 * 1024 + 1)).status).toBe(413);
   });
 
-  it('can be uploaded several times at once', async () => {
+  it('can be uploaded again while another upload of the same file is still running', async () => {
     const bytes = new Uint8Array(1024 * 1024).fill(8);
     const { complete, send } = await announce(bytes);
     const answers = await Promise.all([send(bytes), send(bytes), send(bytes)]);

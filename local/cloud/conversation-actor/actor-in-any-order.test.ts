@@ -271,10 +271,10 @@ function run(seed: number, mayLoseRuntime: boolean) {
 }
 
 it.each([
-  ['a runtime that loses its connection', false],
-  ['a runtime that also crashes', true],
+  ['the runtime loses its connection', false],
+  ['the runtime also crashes', true],
 ])(
-  'with %s, the conversation actor neither loses nor repeats a command, in any order of events',
+  'the conversation actor runs each command exactly once, whatever the order of events (%s)',
   (_, mayLoseRuntime) => {
     for (let round = 1; round <= ROUNDS; round += 1) {
       try {

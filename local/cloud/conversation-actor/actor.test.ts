@@ -110,7 +110,7 @@ describe('conversation actor', () => {
     expect(actor.record('b')).toMatchObject({ state: 'processing', execution_sequence: 2 });
   });
 
-  it('ignores later reports about a turn that has ended, unless they only add suggestions for next prompts', () => {
+  it('ignores a different result for a turn that has already ended', () => {
     const actor = conversation();
     actor.command('a');
     actor.report('a', 'completed', 2, 'answer');
@@ -191,7 +191,7 @@ describe('conversation actor', () => {
     expect(actor.control.revision).toBe(revision);
   });
 
-  it('shows in the answer whether the turn is still being stopped', () => {
+  it('marks the answer as “stopping” until the turn has stopped', () => {
     const actor = conversation();
     const progress = () => actor.record('a').snapshot?.metadata;
     actor.command('a');
@@ -257,7 +257,7 @@ describe('conversation actor', () => {
       },
     ];
     it.each(cases)(
-      '$behavior when the runtime connects again',
+      'continues, starts or ends the current turn ($behavior)',
       ({ alive, reported, state, orders: expected }) => {
         const actor = conversation();
         actor.command('a');

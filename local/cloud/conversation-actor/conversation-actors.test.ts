@@ -206,7 +206,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('record who canceled a waiting prompt, with priority for the author of the prompt', async () => {
+  it('record a prompt as canceled by its author if both the author and another user have canceled the prompt', async () => {
     const service = await start();
     await postCommand(service, 'bob', 'c1', command('his'));
     const remove = async (by: string) => {
@@ -369,7 +369,7 @@ describe('conversation actors', () => {
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
   });
 
-  it('make a runtime repeat a report that could not be stored because the disk was full', async () => {
+  it('store the result of a turn after the runtime has reconnected if the disk was full at first', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('a'));

@@ -56,7 +56,7 @@ function watch() {
   };
 }
 
-it('the progress of an answer is sent less often if its prompt is very long', () => {
+it('updates of an answer are sent less often if the prompt is very long, because each update repeats the prompt', () => {
   const { held, send, report } = watch();
   send('a', 'x'.repeat(1_000_000));
   for (let revision = 1; revision <= 40; revision += 1) {

@@ -301,7 +301,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a turn that the host continues after its author has left still receives its subagents’ results', async () => {
+it('results of subagents still arrive in the chat if the host has retried the prompt of a collaborator who has left', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

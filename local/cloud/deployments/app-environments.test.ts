@@ -50,7 +50,7 @@ const waiting = (project: { list(): Promise<Run[]> }, run: Run) =>
     expect(deployment?.input_names).toEqual(['GREETING_KEY']);
   });
 
-it('a deployment waits for missing values without delaying other projects, and never reveals the values', async () => {
+it('a deployment that waits for environment variables doesn’t delay the deployments of other projects', async () => {
   const shop = await open('Shop');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -104,7 +104,7 @@ it.each([
   ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
   ['hugo', 'HUGO_BASEURL', /^http:.*localhost:\d+$/],
 ])(
-  'an app that uses %s receives its own address in a variable, without asking the user',
+  'a published app that uses %s automatically receives the app’s web address in the environment variable %s',
   async (name, variable, form) => {
     const shop = await open('Kit');
     const root = {
@@ -128,7 +128,7 @@ it.each([
   },
 );
 
-it('in default environment variables, the development server’s URL is replaced with the live URL', async () => {
+it('a published app receives the live URL if .env.example contains the URL of the development server', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -270,7 +270,7 @@ it('environment variables from a failed deployment are used by the next successf
   expect((await requestLikeBrowser(url)).text).toBe('kept kept');
 });
 
-it('during a deployment, a client can send the same environment variables again, but no others', async () => {
+it('during a deployment, a request that changes the environment variables again is refused', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

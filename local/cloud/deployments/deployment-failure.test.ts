@@ -143,7 +143,7 @@ it('the user is told how to start a program that the build puts into the folder 
   expect(text).toContain('change the "start" script to "cd build && node bin/server.js"');
 });
 
-it('the user is told which variable is missing if an error in the browser explains why the first page is empty', async () => {
+it('if the published page stays empty because an environment variable is missing, the error message names the variable', async () => {
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');

@@ -212,7 +212,7 @@ it('submodules and Git LFS files are copied only from the user’s own folders',
   expect((await requestLikeBrowser(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
-it('a user cannot publish another user’s files by registering that user’s folder as a checkout', async () => {
+it('a user can’t publish files from another user’s project folder', async () => {
   const shop = await open('own');
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');

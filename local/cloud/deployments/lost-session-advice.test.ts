@@ -12,7 +12,7 @@ it.each([
   ["cookie: { secure: 'auto' }", false],
   ['cookie: { secure: false }', false],
 ])(
-  'for the cookie setting “%s”, the user is warned about lost sessions: %s',
+  'for an app with the setting “%s”, a warning about session cookies that require HTTPS appears: %s',
   async (code, isLost) => {
     const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

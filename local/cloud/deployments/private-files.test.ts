@@ -100,7 +100,7 @@ it.each([
     200,
   ],
 ])(
-  'with %s, visitors can read files that pages mention, but neither secrets nor server code',
+  'a published app sends visitors the files that the app’s pages use, but neither secrets nor server code (app with %s)',
   async (_kind, own, found) => {
     const files = { ...COMMON, ...PRIVATE, ...own };
     const ask = await openSite(files);

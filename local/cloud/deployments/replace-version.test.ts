@@ -47,7 +47,7 @@ it('no requests are lost while a new version replaces one that responds slowly',
   expect(await long).toMatchObject({ status: 200, text: 'first' });
 });
 
-it('the live version ends first if the new one needs its port or database, and is restarted if the new one fails', async () => {
+it('the live version of an app is stopped before the new version starts if both versions need the same port or database', async () => {
   const port = await findFreePort();
   const withApi = (words: string) =>
     app('node api.js & node server.js', {

@@ -56,7 +56,7 @@ const FILES: Record<string, string | Buffer> = {
   'app/goods.db': 'tea, coffee',
 };
 
-describe('an app whose server sends any file in its folder', () => {
+describe('the proxy in front of a published app', () => {
   const folder = mkdtempSync(join(tmpdir(), 'offered-'));
   let site: Site;
   let door: Server;
@@ -128,16 +128,16 @@ describe('an app whose server sends any file in its folder', () => {
     }
   });
 
-  it('withholds a private file that changes during the request', async () => {
+  it('withholds a private file that changes while the app is sending the file', async () => {
     await ask('/accept-invitation');
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });
 
-  it('sends a response whose address only looks like that of a private file', async () => {
+  it('sends a generated response even if the address ends with the name of a private file', async () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 
-  it('sends the requested byte range of a data file that the page uses', async () => {
+  it('supports range requests for a data file that the app’s pages use', async () => {
     const headers = { Range: 'bytes=5-' };
     expect(await ask('/goods.db', { headers })).toEqual([206, 'coffee']);
   });

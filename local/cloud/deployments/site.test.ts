@@ -33,7 +33,7 @@ it.each([
   await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('an app that accepts no connections fails to start only if it is idle, not while it is working', async () => {
+it('startAppVersion gives up on an app that accepts no connections only if the app is idle', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -90,29 +90,32 @@ it('an app is refused if its start script runs the development server of Next.js
 });
 
 it.each([
-  ['with next dev if it has no build', 'next dev', []],
-  ['with next start if it has a build', 'next start -H "$HOST"', ['BUILD_ID']],
-])('the live version of a Next.js app is restarted %s', async (_case, command, built) => {
-  const folder = mkdtempSync(join(tmpdir(), 'next-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');
-  mkdirSync(join(folder, '.next'));
-  for (const name of built) writeFileSync(join(folder, '.next', name), '');
-  const programs = join(folder, 'node_modules/.bin');
-  mkdirSync(programs, { recursive: true });
-  const program = `#!/usr/bin/env node\n${listen('process.env.PORT')}`;
-  writeFileSync(join(programs, 'next'), program, { mode: 0o755 });
-  let output = '';
-  const site = await startAppVersion({
-    folder,
-    variables: {},
-    startCommand: createCommandRunnerForPublishedApps(),
-    signal: new AbortController().signal,
-    onOutput: (text) => {
-      output += text;
-    },
-    wasLive: true,
-  });
-  await site.end();
-  expect(output).toBe(`$ ${command}\n`);
-});
+  ['“next dev” without a build', 'next dev', []],
+  ['“next start” with a build', 'next start -H "$HOST"', ['BUILD_ID']],
+])(
+  'the files of the last build determine whether a published Next.js app is restarted in development or production mode (%s)',
+  async (_case, command, built) => {
+    const folder = mkdtempSync(join(tmpdir(), 'next-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');
+    mkdirSync(join(folder, '.next'));
+    for (const name of built) writeFileSync(join(folder, '.next', name), '');
+    const programs = join(folder, 'node_modules/.bin');
+    mkdirSync(programs, { recursive: true });
+    const program = `#!/usr/bin/env node\n${listen('process.env.PORT')}`;
+    writeFileSync(join(programs, 'next'), program, { mode: 0o755 });
+    let output = '';
+    const site = await startAppVersion({
+      folder,
+      variables: {},
+      startCommand: createCommandRunnerForPublishedApps(),
+      signal: new AbortController().signal,
+      onOutput: (text) => {
+        output += text;
+      },
+      wasLive: true,
+    });
+    await site.end();
+    expect(output).toBe(`$ ${command}\n`);
+  },
+);

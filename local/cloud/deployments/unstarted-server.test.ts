@@ -14,7 +14,7 @@ it('if an app is published without its server, the user is told which start scri
   expect(await adviseOnUnpublishedServer({}, files, nothing)).toBeNull();
 });
 
-it('if an app uses json-server, the recommended start script also serves the built pages', async () => {
+it('if an app uses json-server, the suggested start script serves both the API and the built pages', async () => {
   const scripts = {
     build: 'vite build',
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',

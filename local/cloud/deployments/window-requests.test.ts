@@ -5,7 +5,7 @@ import { createDetectorForLoadedApplicationWindow } from './window-requests';
 
 afterEach(() => vi.useRealTimers());
 
-it('requests of Node.js programs don’t make the window count as loaded', async () => {
+it('the detector that waits for the application window to load ignores requests from Node.js programs', async () => {
   const requests: IncomingMessage[] = [];
   const server = createServer((request, response) => {
     requests.push(request);

@@ -183,7 +183,7 @@ it('the desktop application on one computer cannot subscribe to the requests for
   expect((await issueCredentials('eve', 'desk')).status).toBe(409);
 });
 
-it('a host action fails if the host is disconnected, but waits while the host is still connecting', async () => {
+it('an action on the host’s computer waits while that computer is reconnecting', async () => {
   await start();
   const offline = { $case: 'error', error: { code: 17, retryable: true } };
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });

@@ -33,7 +33,7 @@ async function ask<Answer>(path: string, headers: Record<string, string>, body?:
   return (await response.json()) as Answer;
 }
 
-describe('credential readiness', () => {
+describe('the check for connected AI providers', () => {
   it.each([
     ['no credentials', {}, undefined, { ready: false, source: 'none' }],
     [
@@ -56,7 +56,7 @@ describe('credential readiness', () => {
       { ready: true, source: 'machine-codex' },
     ],
     ['an unreadable header', { openai: key() }, '%%%', { ready: true, source: 'account-openai' }],
-  ])('is determined correctly with %s', async (_, providers, machineState, expected) => {
+  ])('returns the correct result with %s', async (_, providers, machineState, expected) => {
     const answer = await ask<Record<string, unknown>>('/config/credentials/readiness', {
       'X-Vostrel-Provider-State': header(providers),
       ...(machineState ? { 'X-Vostrel-Machine-State': machineState } : {}),
@@ -69,7 +69,7 @@ describe('credential readiness', () => {
     });
   });
 
-  it('marks models as unavailable if the user’s API key cannot use them', async () => {
+  it('marks a model as unavailable if the user’s API key has no access to the model', async () => {
     const { model_catalog } = await ask<{
       model_catalog: { model_id: string; provider: string; available: boolean }[];
     }>('/config/credentials/providers', {
@@ -139,7 +139,7 @@ describe('automatic model choice', () => {
     });
   });
 
-  it('fails if the user’s ChatGPT subscription was not checked in the last five minutes', async () => {
+  it('fails if the last check of the user’s ChatGPT subscription is more than five minutes old', async () => {
     const withPlan = (minutes: number) => ({
       'X-Vostrel-Machine-State': machine({
         subscription_connected: true,

@@ -71,7 +71,7 @@ describe('the search', () => {
     expect(texts(await search(guest, 'tea'))).toEqual(['Ask for tea']);
   });
 
-  it('finds full-width characters and decomposed ones, as in file names from macOS', async () => {
+  it('finds text with full-width or decomposed Unicode characters', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Names' });
     const said = ['ガイド.pdf を読む', '설정을 저장해', 'ＡＢＣ１２３の箱', 'ｶﾞｲﾄﾞの箱'];

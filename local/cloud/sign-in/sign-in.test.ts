@@ -135,7 +135,7 @@ describe('signing in through the system browser', () => {
     expect(await answer.text()).toContain('This sign-in has expired');
   });
 
-  it('refuses a choice that was sent from another page', async () => {
+  it('refuses the choice of a profile if the request comes from another website', async () => {
     const login = await beginLogin();
     expect((await choose(login.url, 'host', 'http://evil.example')).status).toBe(403);
     expect((await choose(login.url, 'host', 'https://app.vostrel.localhost')).status).toBe(403);

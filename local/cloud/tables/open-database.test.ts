@@ -82,7 +82,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('removes the model “Rehearsal (no AI)” from chats that used it only because no AI was connected', () => {
+  it('no longer selects the model “Rehearsal (no AI)” for existing chats after an upgrade', () => {
     const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);

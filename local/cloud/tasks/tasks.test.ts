@@ -186,7 +186,7 @@ describe('a pull request', () => {
     expect(await statusOf(task)).toBe('in_progress');
   });
 
-  it('in Vostrel Git moves its task automatically, even if storing the move fails at first', async () => {
+  it('that is merged in Vostrel Git marks the linked task as done', async () => {
     const project = await createHostedTestProject(host, 'hosted');
     base = `/projects/${project.id}/tasks`;
     const origin = project.address(await project.mint());

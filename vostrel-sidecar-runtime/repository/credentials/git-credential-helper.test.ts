@@ -116,7 +116,7 @@ it('the credential socket closes a connection with a request that is too long, a
 });
 
 describe('a git credential', () => {
-  it('is discarded if git rejects an earlier one while the request for it is still running', async () => {
+  it('is discarded if git reports the previous credential as invalid while the new credential is still being requested', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);

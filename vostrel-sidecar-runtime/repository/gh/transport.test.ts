@@ -132,7 +132,7 @@ it.each<[string, string[], Partial<GitHubCliInvocation>]>([
   },
 );
 
-it('checkGitHubInvocation accepts --version, and github.com as the host name', () => {
+it('checkGitHubInvocation allows agents to run “gh --version” and “gh api --hostname=github.com”', () => {
   expect(() => checkGitHubInvocation(['--version'])).not.toThrow();
   expect(() => checkGitHubInvocation(['api', '--hostname=github.com', 'user'])).not.toThrow();
 });

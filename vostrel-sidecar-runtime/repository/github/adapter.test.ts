@@ -171,7 +171,7 @@ it.each<[sentence: string, hinder: () => unknown]>([
   github.checks.length = 0;
 });
 
-it('the GitHub adapter changes nothing in a repository that has been renamed', async () => {
+it('the GitHub adapter refuses to edit a pull request after the repository was renamed on GitHub', async () => {
   const { pr_number } = await propose('renamed');
   const repository = github.repositories.get(REPOSITORY);
   if (repository) repository.full_name = 'ada/store';

@@ -81,7 +81,7 @@ it('reports each event of a new conversation only once, even if the page does no
   expect(readReported()).toEqual([['projection', 3]]);
 });
 
-it('reports the events of one frame together, but always before it reports a lost connection', () => {
+it('useChatWebSocket reports all received updates of a chat before it reports a lost connection', () => {
   renderPage({ conversationId: 'c1' });
   emit('connect');
   readReported();

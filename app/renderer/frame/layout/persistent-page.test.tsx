@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'makes the browser render a reopened page again if the page is still hidden (visible: %s)',
+  'PersistentPage forces a new layout only if the browser still hides a page that should be visible again (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

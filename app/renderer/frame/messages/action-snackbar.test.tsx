@@ -63,7 +63,7 @@ it('discards an action that could still be undone when the user signs out', asyn
   expect(action).not.toHaveBeenCalled();
 });
 
-it('when the user confirms that the window should close, runs an action that could still be undone', async () => {
+it('a delayed action that the user could still undo runs immediately when the window closes', async () => {
   const { answer, emit } = stubMainProcessBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});

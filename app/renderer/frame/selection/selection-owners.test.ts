@@ -277,7 +277,7 @@ describe('the open chat', () => {
   });
 });
 
-describe('access reconciliation', () => {
+describe('the application window', () => {
   let told: (string | null)[];
   beforeEach(() => {
     told = [];
@@ -465,7 +465,7 @@ describe('access reconciliation', () => {
     }
   });
 
-  it('reloads the open chat when something besides its title has changed', async () => {
+  it("reloads the open chat if the chat's permission mode was changed elsewhere", async () => {
     const reads: string[] = [];
     stubCloudService(({ path }) => {
       reads.push(path);

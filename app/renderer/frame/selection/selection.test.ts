@@ -152,28 +152,40 @@ describe('the selection', () => {
   });
 });
 
-describe('a new list of projects', () => {
+describe('when the list of projects changes', () => {
   const own = { id: 'a', isCollaborator: false };
   it.each([
     [
-      'keeps the selected project if it is in the list',
+      'keeps the selected project if the new list contains the project',
       inChat,
       [b, a],
       own,
       'home a c1 conversation:c1 –',
     ],
-    ['selects another project otherwise', inChat, [b], own, 'home b c1 conversation:c1 –'],
-    ['selects another project with a new draft', inDraft, [b], null, 'home b – draft:b:new –'],
-    ['closes the chat if it is empty', inChat, [], own, 'home – – draft:no-project:new /'],
     [
-      'closes the chat under the settings without changing the address',
+      'selects another project if the selected project is missing',
+      inChat,
+      [b],
+      own,
+      'home b c1 conversation:c1 –',
+    ],
+    [
+      'opens a draft in another project if the project of the open draft is missing',
+      inDraft,
+      [b],
+      null,
+      'home b – draft:b:new –',
+    ],
+    ['closes the chat if no project is left', inChat, [], own, 'home – – draft:no-project:new /'],
+    [
+      'closes the chat behind the settings page without leaving the settings',
       inSettings,
       [],
       own,
       'settings – – draft:no-project:new –',
     ],
     [
-      'keeps the chat of another person',
+      'keeps a chat that belongs to another user',
       inChat,
       [],
       { ...own, isCollaborator: true },
@@ -186,13 +198,16 @@ describe('a new list of projects', () => {
       { id: null, isCollaborator: false },
       'home – c1 conversation:c1 –',
     ],
-  ])('updates the selection: %s', (_, selection, projects, open, expected) => {
-    const step = getSelectionAfterProjectListChange(
-      selection,
-      projects,
-      () => projects[0] ?? null,
-      open,
-    );
-    expect(format(step)).toBe(expected);
-  });
+  ])(
+    'the window keeps or replaces the selected project and chat: %s',
+    (_, selection, projects, open, expected) => {
+      const step = getSelectionAfterProjectListChange(
+        selection,
+        projects,
+        () => projects[0] ?? null,
+        open,
+      );
+      expect(format(step)).toBe(expected);
+    },
+  );
 });

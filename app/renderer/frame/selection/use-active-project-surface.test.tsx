@@ -8,7 +8,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { SelectedChatAndProject } from './selection';
 import { useActiveProjectSurface } from './use-active-project-surface';
 
-it('reports a project without a folder as unavailable only after the project has been loaded again', async () => {
+it('the side panel shows a cached project without a folder as loading until the latest project data arrives', async () => {
   const project = { id: 'shop', name: 'Shop', path: null } as Partial<Project> as Project;
   let answer = (_project: Project) => {};
   vi.spyOn(cloudApi, 'getProject').mockReturnValue(

@@ -107,7 +107,7 @@ it('the question before publishing names the files to be committed, merged and l
   }
 });
 
-it('nothing is published if the chat moves to another folder while the question is open', async () => {
+it('publishing is canceled if the chat moves to another folder before the user confirms', async () => {
   const { flow, confirm, reveal, send } = open();
   const moved = { ...place, projectPath: '/shop-worktrees/a' };
   confirm.mockImplementationOnce(async () => {

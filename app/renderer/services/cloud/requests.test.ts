@@ -26,7 +26,7 @@ describe('cloudApi.createProject', () => {
     expect(project).toMatchObject({ project_origin: 'imported', shareable: false });
   });
 
-  it('requests the capabilities of the service only if the new project has an origin', async () => {
+  it('doesn’t request the service’s capabilities if the caller sets no project_origin', async () => {
     const { lines } = stubCloudService(() => PROJECT);
     await cloudApi.createProject({ name: 'Till' });
     expect(lines()).toEqual(['POST /projects']);
@@ -149,7 +149,7 @@ describe('a refused request', () => {
   );
 });
 
-it('submitCollaboratorPrompt leaves out missing metadata, and returns the service’s receipt', async () => {
+it('submitCollaboratorPrompt returns the IDs that the service has assigned to the prompt', async () => {
   const stored = { command: { command_id: 'm' }, actor_sequence: 4, user_message_id: 'u' };
   const { sent } = stubCloudService(() => ({ duplicate: false, stored }));
   const command: ActorCommand = {

@@ -76,7 +76,7 @@ it('unsent texts from an earlier version are only deleted after they have been c
   expect(kept.list('sent')).toEqual([['', '["Sent"]']]);
 });
 
-it('drafts that an earlier version stored by project and chat are moved to keys without the project', async () => {
+it('loadUnsentTexts merges drafts that an earlier version of the application stored twice for the same chat', async () => {
   bridge.answer(keptTextChannels.read, () => ({
     'draft/no-project:c1': 'Sent in haste',
     'draft/p:c1': 'Sent in haste',

@@ -104,7 +104,7 @@ describe('resolveCloudPreviewLink', () => {
     expect(resolveCloudPreviewLink('c', CLOUD_PREVIEW_LINK)).not.toBeNull();
   });
 
-  describe('through useCloudPreviewLinks', () => {
+  describe('called by the hook useCloudPreviewLinks', () => {
     const openPreview = vi.fn();
     beforeEach(() => openPreview.mockClear());
 
@@ -121,7 +121,7 @@ describe('resolveCloudPreviewLink', () => {
       expect(openPreview).toHaveBeenCalledWith(CLOUD_PREVIEW_LINK);
     });
 
-    it('returns no link outside of chats', () => {
+    it('returns no link if the component is not part of a chat', () => {
       render(<Links />);
       screen.getByRole('button', { name: 'No link' }).click();
       expect(openPreview).not.toHaveBeenCalled();

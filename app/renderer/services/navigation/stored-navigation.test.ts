@@ -45,7 +45,7 @@ it.each([
   },
 );
 
-it('draftSessionProjectId returns null for a new chat without a project, and undefined for an invalid key', () => {
+it('draftSessionProjectId returns the project ID from the session key of a new chat', () => {
   expect(draftSessionProjectId(newDraftSessionKey('p1'))).toBe('p1');
   expect(draftSessionProjectId(newDraftSessionKey(null))).toBeNull();
   expect(draftSessionProjectId('draft:cut')).toBeUndefined();

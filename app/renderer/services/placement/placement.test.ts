@@ -130,7 +130,7 @@ it.each([
   ['host', 'ada', 'other', false],
   ['host', 'ada', null, false],
 ])(
-  'canCancelThroughLocalRuntime (role: %s, owner: %s, local runtime: %s) returns %s',
+  'a turn can be stopped through the local agent runtime only if this runtime runs the turn for the chat’s host (role: %s, chat owner: %s, runtime: %s, allowed: %s)',
   (accessRole, owner, session, expected) => {
     const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
     const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });
@@ -155,7 +155,7 @@ describe('resolveProjectSurface', () => {
     status: 'project',
   });
 
-  it('returns the previous project with disabled actions while the same chat is loading', () => {
+  it('keeps the project in the side panel, but disables the project’s actions, while the open chat is being reloaded', () => {
     const loading = { scopeKey: 'p', status: 'loading', previousSurface: previous } as const;
     expect(resolveProjectSurface({ ...loading, conversationId: 'c' })).toMatchObject({
       projectPath: '/project',
@@ -171,7 +171,7 @@ describe('resolveProjectSurface', () => {
     });
   });
 
-  it('returns the status “projectless” for a project without files on any computer', () => {
+  it('returns the status “projectless” if the chat’s project has no folder on any computer', () => {
     const facts = {
       conversationId: 'c',
       projectId: 'p',

@@ -18,7 +18,7 @@ describe('platformService.readFile', () => {
   it.each([
     ['a byte array', { success: true, data: new TextEncoder().encode('\uFEFFhé') }],
     ['base64 text', { success: true, dataBase64: 'aMOp' }],
-  ])('returns a file’s text if its content arrives as %s', async (_, answer) =>
+  ])('returns the text of a file if the main process sends the content as %s', async (_, answer) =>
     expect(await reading(answer)).toBe('hé'),
   );
 

@@ -5,7 +5,7 @@ it.each([
   [true, '⌘G', 'Open in Finder'],
   [false, 'Ctrl+G', 'Open in file manager'],
 ])(
-  'keys and places have the names that the operating system uses (macOS: %s)',
+  'keyboard shortcuts and the file manager are named as on the user’s operating system (macOS: %s)',
   (isMac, keys, folder) => {
     const words = getSystemLabels(isMac);
     expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);

@@ -78,7 +78,7 @@ describe('ConversationTransportPool', () => {
     expect(pool.get('c')).not.toBe(transport);
   });
 
-  it('keeps the current transport open when a transport from before a reset is released', async () => {
+  it('keeps a chat’s current connection open when a connection from before the last reset() is released', async () => {
     vi.useFakeTimers();
     const older = pool.get('c');
     pool.reset();

@@ -156,8 +156,8 @@ describe('fetchWithOfflineCache for a read request', () => {
   });
 });
 
-describe('a saved projection', () => {
-  it('is returned for requests with any limit, even if an earlier version of the application has saved it', async () => {
+describe('the saved copy of a chat’s messages', () => {
+  it('is returned for offline requests with any value of the parameter “limit”', async () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
     expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
@@ -170,7 +170,7 @@ describe('a saved projection', () => {
   });
 });
 
-describe('fetchWithOfflineCache deletes outdated copies after', () => {
+describe('fetchWithOfflineCache', () => {
   const CHATS = [
     '/chat/conversations?page=1',
     '/chat/conversations/c1',
@@ -189,13 +189,13 @@ describe('fetchWithOfflineCache deletes outdated copies after', () => {
       [...PROJECTS, '/auth/me/preferences'],
     ],
     [
-      'a 404 response of an older service for its capabilities, but keeps all',
+      'a 404 response to a request for the service’s capabilities',
       '/projects/capabilities',
       {},
       reply({}, 404),
       ALL,
     ],
-    ['a 403 response, and all others of the account', '/projects', {}, reply({}, 403), []],
+    ['a 403 response', '/projects', {}, reply({}, 403), []],
     [
       'the deletion of a project',
       '/projects/p1',
@@ -204,21 +204,24 @@ describe('fetchWithOfflineCache deletes outdated copies after', () => {
       [...CHATS.slice(1), '/auth/me/preferences'],
     ],
     [
-      'leaving a project, but keeps all',
+      'the user has left a project',
       '/projects/p1/membership',
       { method: 'DELETE' },
       reply({}),
       ALL,
     ],
-    ['a failed deletion, but keeps all', '/projects/p1', { method: 'DELETE' }, reply({}, 500), ALL],
-  ])('%s', async (_case, path, request, answer, remaining) => {
-    saveCopies(...ALL);
-    texts.set(keyOf('/projects', 'bob'), '"of bob"');
-    await fetchPath(path, answer, request);
-    expect(listCopies()).toEqual([...remaining, 'of bob']);
-  });
+    ['a failed deletion', '/projects/p1', { method: 'DELETE' }, reply({}, 500), ALL],
+  ])(
+    'deletes only the copies that are outdated after %s',
+    async (_case, path, request, answer, remaining) => {
+      saveCopies(...ALL);
+      texts.set(keyOf('/projects', 'bob'), '"of bob"');
+      await fetchPath(path, answer, request);
+      expect(listCopies()).toEqual([...remaining, 'of bob']);
+    },
+  );
 
-  it('a successful change, and saves the new state instead', async () => {
+  it('replaces the saved copies of changed data after a successful change', async () => {
     await fetchPath('/auth/me/preferences', reply({ theme: 'dark' }), { method: 'PUT' });
     await fetchPath('/projects/p1?local_view=true', reply({ id: 'p1' }), { method: 'PATCH' });
     expect(texts).toEqual(

@@ -5,7 +5,7 @@ import { stubMainProcessBridge } from './session-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('platformCapabilities uses the current bridge to the main process for each call', async () => {
+it('platformCapabilities finds the bridge to the main process even if the bridge was created later', async () => {
   const { publish, settings, credentials, permissions } = platformCapabilities();
   const ask = () => [
     settings.githubIntegration(),

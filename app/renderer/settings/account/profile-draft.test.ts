@@ -84,7 +84,7 @@ it('saving the profile does not sign the user in again if they have signed out i
   expect(authSession.getState()).toMatchObject({ user: null, status: 'unauthenticated' });
 });
 
-it('accepts pictures of up to 350 KB', async () => {
+it('the profile settings refuse pictures of more than 350 KB', async () => {
   vi.useRealTimers();
   const draft = createProfileDraft(ADA);
   const picture = (size: number) =>

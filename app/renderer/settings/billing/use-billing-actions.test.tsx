@@ -39,7 +39,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('opens the checkout for a valid amount, and sends no request for an invalid one', async () => {
+it('adding funds to the account opens the payment page only if the amount is valid', async () => {
   const { opened, sent, result, settled } = openBilling();
   act(() => result.current.addFunds('4.99'));
   await settled();

@@ -90,7 +90,7 @@ it('shows sharing as off as soon as this computer has stopped it, even if the se
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('shows sharing as on as soon as the consent that the user gave at sign-in takes effect', async () => {
+it('the settings show diagnostics as enabled as soon as the consent that the user gave at sign-in is applied', async () => {
   const fake = createFakeBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'unset' }));

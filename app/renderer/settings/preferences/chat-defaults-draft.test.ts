@@ -85,7 +85,7 @@ it('two changes of the default chat settings in quick succession are saved toget
   expect(draft.getSnapshot().isSaved).toBe(false);
 });
 
-it('saves a choice immediately if the settings are closed right after it', async () => {
+it('a new default model is saved immediately if the user closes the settings', async () => {
   const { draft, models, settle, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   draft.close();
@@ -97,7 +97,7 @@ it('saves a choice immediately if the settings are closed right after it', async
   expect(models()).toEqual(['two']);
 });
 
-it('stores unsaved choices, so that the next window can save them if this window closes', async () => {
+it('a change of the default model is kept in temporary storage until the change has been saved', async () => {
   const { draft, asked, unsaved, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   draft.choose({ default_model_selection: model('three') });

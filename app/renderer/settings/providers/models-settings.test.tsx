@@ -65,7 +65,7 @@ it('shows the saved choice of models again if a new choice can’t be saved', as
   expect(states(switches)).toEqual(['checked', 'checked']);
 });
 
-it('saves no choice of models if the current choices can’t be loaded from the service first', async () => {
+it('a change to the list of enabled models is not saved if the user’s latest preferences can’t be loaded', async () => {
   const savePreferences = vi.fn();
   const refreshPreferences = async () => ({
     preferences: defaultUserPreferences,

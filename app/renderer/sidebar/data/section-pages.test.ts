@@ -56,7 +56,7 @@ it.each<[collapsed: string[], activeProjectId: string | null, expected: string[]
   },
 );
 
-it('loading more chats adds no duplicates, and keeps the objects of unchanged chats', () => {
+it('loading more chats into the sidebar adds no duplicates', () => {
   const first = mergeSectionPage(emptySectionState(7), page(chat('a'), chat('b')));
   expect(first).toMatchObject({ visibleCount: 7, total: 9, hasLoadedConversations: true });
   const both = mergeSectionPage(first, page(chat('b'), chat('c')), { append: true });

@@ -111,7 +111,7 @@ it('refreshSidebar loads as many chats as the list contained before', async () =
   expect(sidebar.group(id)).toMatchObject({ total: 49, nextCursor: null, isLoading: false });
 });
 
-it('togglePinnedConversation shows the pinned chat even if it isn’t in the first response', async () => {
+it('a newly pinned chat appears in the sidebar even if the first page of pinned chats is full', async () => {
   const { id, chats } = await newProject(22);
   const [oldest, ...others] = chats.toReversed();
   const sidebar = open(id);

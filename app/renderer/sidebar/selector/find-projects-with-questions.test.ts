@@ -9,7 +9,7 @@ it.each([
   ['/home/ada/shop-two', []],
   ['', []],
 ])(
-  'if an agent in the folder "%s" asks a question, the marked projects are: %j',
+  'the project list marks projects in which an agent waits for an answer (agent’s folder: "%s", marked projects: %j)',
   (projectPath, ids) => {
     const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
     expect([...findProjectsWithQuestions(projects, [{ projectPath }])]).toEqual(ids);

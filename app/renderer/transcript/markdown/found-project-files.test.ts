@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 
-it('remembers after a restart which files exist, and forgets deleted ones', async () => {
+it('didFileExistAtLastCheck still returns the results of earlier file checks after a restart', async () => {
   const first = await import('./found-project-files');
   first.recordFileCheck('/p a.ts', true);
   first.recordFileCheck('/p b.ts', true);

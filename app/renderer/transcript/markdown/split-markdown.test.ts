@@ -18,7 +18,7 @@ it.each<[string, string[]]>([
   expect(splitMarkdown(pieces.join(''), false)).toEqual(pieces);
 });
 
-it('splits a very long paragraph at lines that can begin a paragraph', () => {
+it('splitMarkdown doesn’t split a long paragraph before a line that would become a code block or link definition', () => {
   const log = '0:01 some words\n'.repeat(700);
   const pieces = splitMarkdown(`# Log\n${log}    at a\n[b]: c\n${log}\nD`, false);
   expect(pieces.length).toBeGreaterThan(20);

@@ -153,7 +153,7 @@ describe('opening a transcript', () => {
   });
 });
 
-it('reports the active row, and whether the end of the transcript is out of sight', () => {
+it('scrolling up in a chat updates the active section and shows the button that leads to the latest message', () => {
   open();
   expect(state()).toEqual({ activeSectionId: '19', showLatestButton: false, isLong: true });
   viewport.read();

@@ -52,7 +52,7 @@ it.each([
   [{ deltaX: 9, deltaY: -9 }, null, null],
   [{ deltaX: 0, deltaY: 5 }, null, 'stay'],
 ])(
-  'interprets the wheel event %o as %j, or as %j while the transcript is scrolling by itself',
+  'for the wheel event %o, getScrollIntentFromWheel returns %j, or %j while the transcript is scrolling automatically',
   (wheel, atRest, whileMoving) => {
     expect([getScrollIntentFromWheel(wheel, false), getScrollIntentFromWheel(wheel, true)]).toEqual(
       [atRest, whileMoving],
@@ -67,7 +67,7 @@ it.each([
   ['End', false, null, 'stay'],
   ['a', false, null, null],
 ])(
-  'interprets the key "%s" (with shift: %s) as %j, or as %j while the transcript is scrolling by itself',
+  'for the key "%s" (with Shift: %s), getScrollIntentFromKey returns %j, or %j while the transcript is scrolling automatically',
   (key, shiftKey, atRest, whileMoving) => {
     const pressed = { key, shiftKey };
     expect([getScrollIntentFromKey(pressed, false), getScrollIntentFromKey(pressed, true)]).toEqual(

@@ -55,7 +55,7 @@ const open = (window: SearchWindow | null = null) =>
     }),
   );
 
-it('shows the messages around the one that was requested last, and highlights it for a moment', async () => {
+it('if the user opens two search results in quick succession, the chat shows the messages around the second result', async () => {
   vi.useFakeTimers();
   const { result } = open();
   act(() => setSearchTarget('c1', 'message-2'));
@@ -85,7 +85,7 @@ it('loads messages before and after the shown part, and reports a message that n
   expect(result.current.error).toBe('This message is no longer available.');
 });
 
-it('shows the prompt that a link names until the user returns to the latest messages', async () => {
+it('a chat that was opened through a link to an earlier prompt shows that prompt until the user returns to the latest messages', async () => {
   const { result } = open();
   act(() => navigateTo('/chat/other?prompt=message-6'));
   expect(getSearchTarget()).toBeNull();

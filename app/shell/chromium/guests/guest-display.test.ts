@@ -4,10 +4,10 @@ import type { ChromiumGuest } from './guest';
 import { GuestDisplay } from './guest-display';
 
 it.each([
-  ['while it is still opening', true],
-  ['after it has opened', false],
+  ['while the page is still opening', true],
+  ['after the page has opened', false],
 ])(
-  'removing an embedded guest page %s leaves no listeners and no screencast behind',
+  'the screencast that displays a web page in the window stops when the page is removed (%s)',
   async (_when, isEarly) => {
     const commands: string[] = [];
     const subscriptions = new Set<symbol>();

@@ -107,7 +107,7 @@ it('the record of a conversation can be read and continued after its file was cu
   }
 });
 
-it('a repeated prompt is added to the record only once, and its answer is returned if there already is one', async () => {
+it('addPrompt returns the stored answer if a prompt that was already answered is submitted again', async () => {
   const begun = await open();
   expect(await begun.addPrompt({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   await begun.add({ type: 'said', messages: [says('I read.', 'a')] });

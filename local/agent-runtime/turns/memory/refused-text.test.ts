@@ -24,7 +24,7 @@ const wordsLeftIn = (entries: MemoryEntry[]): string =>
     )
     .join(' ');
 
-it('each time the provider refuses a conversation for its content, one more turn is left out', () => {
+it('each time the AI provider refuses the content of a conversation, one more turn is removed from the conversation', () => {
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {

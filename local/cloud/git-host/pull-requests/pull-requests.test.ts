@@ -137,7 +137,7 @@ describe('a pull request', () => {
     expect((await merge(number, head)).status).toBe(409);
   });
 
-  it('can be merged after a failed attempt, even if git has deleted the unused merge commit', async () => {
+  it('can still be merged if git has deleted the merge commit of a failed attempt', async () => {
     const head = await pushBranch('broken-off');
     const { number } = await propose('broken-off');
     const lock = join(repository, 'refs/heads/main.lock');
@@ -255,10 +255,10 @@ describe('a pull request', () => {
   });
 
   it.each([
-    ['after', true],
-    ['before', false],
+    ['after the merge', true],
+    ['before the merge', false],
   ])(
-    'is shown as merged only if its changes reached the base branch (database error %s the merge)',
+    'is shown as merged only if the changes are in the base branch (database error %s)',
     async (_, hasMoved) => {
       const name = `killed-${hasMoved}`;
       const head = await pushBranch(name);

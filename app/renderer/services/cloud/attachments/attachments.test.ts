@@ -71,7 +71,7 @@ describe('getAttachmentContent', () => {
     },
   );
 
-  it('rejects with the reason for which the caller has aborted it', async () => {
+  it('rejects with the caller’s abort reason if the caller aborts the request', async () => {
     stubCloudService(() => reply({}, 503));
     const leaving = new AbortController();
     const content = getAttachmentContent('c', 'a', { signal: leaving.signal });

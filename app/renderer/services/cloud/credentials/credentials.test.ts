@@ -74,7 +74,7 @@ describe('isModelUsable', () => {
   });
 });
 
-it('hasCredentialsForModel returns true for a model that the user can’t select', () => {
+it('hasCredentialsForModel returns true for a hidden model if the user has connected the model’s provider', () => {
   const withClaude = availability({ anthropic: true });
   expect(hasCredentialsForModel(HIDDEN.model_selection, withClaude)).toBe(true);
 });

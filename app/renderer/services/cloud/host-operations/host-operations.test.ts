@@ -24,7 +24,7 @@ describe('hostOperationClient after a failure on the host', () => {
     ['offline', 1],
     ['connected', 0],
   ])(
-    'tells the window that the host is unavailable only if the chat confirms this (status: %s)',
+    'reports the host as unavailable only if the service confirms that the host is offline (status from the service: %s)',
     async (status, count) => {
       const listener = vi.fn();
       window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
