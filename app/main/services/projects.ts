@@ -233,7 +233,7 @@ export const checkoutServices: Service<
       materializeStarter: createStarterSource(join(getBuildFolder(context), 'starters')),
       roots: {
         registry,
-        areKnown: services.projectAccess.folders.areKnown,
+        waitUntilLoaded: services.projectAccess.folders.waitUntilLoaded,
         authorize,
         remember: (path, options) =>
           rememberProjectRootUnderCleanupGuard(path, { ...trust, ...options }),

@@ -25,7 +25,7 @@ export interface HandoffAccount {
 
 /**
  * Returns the account that is signed in now, with functions that check that it hasn't changed. Throws an error with
- * `signInMessage` if nobody is signed in.
+ * `messageIfSignedOut` if nobody is signed in.
  */
 export async function getSignedInAccountOrThrow(
   { getAccessToken, getManagedAccountId }: AccountOptions,

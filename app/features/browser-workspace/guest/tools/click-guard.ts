@@ -12,16 +12,16 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * The time after which clicks are no longer blocked, even if `unblockClicksAndDescribeWrongTarget` isn't called. Otherwise,
- * the user's own clicks could be blocked.
+ * The time after which clicks are no longer blocked, even if `unblockClicksAndDescribeWrongTarget` isn't called.
+ * Otherwise, the user's own clicks could be blocked.
  */
 const MAX_GUARD_MS = 2000;
 
 let end = () => '';
 
 /**
- * Blocks the next click unless it hits `receiver`, because the page may move another element under the pointer at the
- * last moment.
+ * Blocks the next click unless it hits `expectedElement`, because the page may move another element under the pointer
+ * at the last moment.
  */
 export function blockNextClickOnOtherElements(expectedElement: Element): void {
   end();

@@ -47,6 +47,23 @@ function attributesOf(element: Element): Record<string, string> {
   );
 }
 
+interface ElementDescription {
+  attributes: Record<string, string>;
+  labels: string[];
+  /** The texts of the elements that `aria-labelledby` refers to. */
+  labelled_by: string[];
+  tag: string;
+  description: string;
+  /** The name of the row that contains a control. Absent if the control's own texts already include it. */
+  row?: string;
+  enabled: boolean;
+  locator_kind: 'playwright';
+  locator_value: string;
+  exact: true;
+  /** The element's position among those that the locator matches. Absent if it is the only one. */
+  index?: number;
+}
+
 /**
  * Describes an element, including the locator with which other tools find it. Returns "too-long" if the locator would
  * be too long.
@@ -56,7 +73,7 @@ export function describeElementForAgent(
   location: ElementLocation,
   containingRowName: string,
   visibility: Visibility,
-) {
+): ElementDescription | 'too-long' {
   if (location.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
   const textOf = (each: Element) => readShortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);

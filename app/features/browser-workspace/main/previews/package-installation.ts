@@ -110,9 +110,10 @@ const hasPackages = async (folder: string): Promise<boolean> => {
  * or incomplete there.
  */
 export async function addInstallCommandIfPackagesAreMissing(
-  { hasMovedPreview, canonicalProjectPath: root }: BrowserWorkspaceRecord,
+  workspace: BrowserWorkspaceRecord,
   config: PreviewConfig,
 ): Promise<PreviewConfig> {
+  const { hasMovedPreview, canonicalProjectPath: root } = workspace;
   if (!hasMovedPreview || !root) return config;
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
   // If there is no lockfile, the right versions are unknown. The server is then started without an installation, and

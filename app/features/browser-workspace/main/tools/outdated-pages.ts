@@ -113,7 +113,8 @@ export class OutdatedPages {
     private readonly runtime: BrowserPageRuntime,
   ) {}
 
-  isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
+  hasSkippedReload = (guest: GuestContents): boolean =>
+    this.kept.get(guest) === this.runtime.revision(guest);
 
   /**
    * Records that project files may have changed. Returns true if the caller must call `refresh`, and false if another

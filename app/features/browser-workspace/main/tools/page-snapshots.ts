@@ -42,7 +42,7 @@ export class PageSnapshots {
   constructor(
     private readonly targets: ToolTargets,
     private readonly runtime: BrowserPageRuntime,
-    private readonly oldPages: Pick<OutdatedPages, 'isKept'>,
+    private readonly oldPages: Pick<OutdatedPages, 'hasSkippedReload'>,
   ) {}
 
   async snapshotToolTarget(
@@ -98,7 +98,7 @@ export class PageSnapshots {
     if (!isSamePage()) throw new Error('Browser page changed during inspection.');
     runtime.rememberSnapshot(guest, reading.names);
     const page = JSON.parse(reading.page) as SnapshotDocument;
-    if (this.oldPages.isKept(guest)) page.diagnostics.push(KEPT_PAGE_MESSAGE);
+    if (this.oldPages.hasSkippedReload(guest)) page.diagnostics.push(KEPT_PAGE_MESSAGE);
     const warning = targets.guests.use.takeError(guest);
     if (warning) page.diagnostics.push(warning.message);
     const capturedFrom = Date.now();

@@ -65,7 +65,7 @@ export function createBrowserToolHandlers(
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
   previews: PreviewService,
-  outdatedPages: Pick<OutdatedPages, 'isKept'>,
+  outdatedPages: Pick<OutdatedPages, 'hasSkippedReload'>,
 ): BrowserToolHandlers {
   const pages = new PageOperations(targets, tabs);
   const snapshots = new PageSnapshots(targets, runtime, outdatedPages);

@@ -55,11 +55,11 @@ async function describeCheckout(
   { deviceSession, getBackend, github, roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<CheckoutAnswer<CheckoutRegistration>> {
-  const areKnown = await roots.areKnown();
+  const areFoldersLoaded = await roots.waitUntilLoaded();
   if (!hasText(path) || !(await roots.authorize(path))) {
     return {
       success: false,
-      error: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
+      error: areFoldersLoaded ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
     };
   }
   try {
@@ -98,7 +98,7 @@ async function findCustodyRoute(
   { github, isManagedSourceAvailable, roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<IpcResult<CustodyProbeAnswer>> {
-  await roots.areKnown();
+  await roots.waitUntilLoaded();
   if (!hasText(path) || !(await roots.authorize(path))) {
     return { success: false, error: 'Project path is not authorized.' };
   }
@@ -136,13 +136,13 @@ async function registerProjectPath(
   { roots }: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<CheckoutAnswer> {
-  const areKnown = await roots.areKnown();
+  const areFoldersLoaded = await roots.waitUntilLoaded();
   const generation = roots.registry.generation();
   if (!hasText(path) || !(await roots.authorize(path, generation))) {
     return {
       success: false,
       error: 'Vostrel cannot access this project folder.',
-      details: areKnown ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
+      details: areFoldersLoaded ? PROJECT_PATH_UNAVAILABLE_MESSAGE : SERVICE_UNREACHABLE,
     };
   }
   try {

@@ -20,7 +20,10 @@ export const createHashesIdentifyingCheckoutByPath = (
 });
 
 /** Returns the fingerprints by which the cloud service recognizes a checkout whose origin isn't on GitHub. */
-export function createHashesIdentifyingCheckoutByOrigin(folderPath: string, originUrl: string) {
+export function createHashesIdentifyingCheckoutByOrigin(
+  folderPath: string,
+  originUrl: string,
+): CheckoutFingerprints {
   const url = originUrl.trim().toLowerCase();
   return {
     git_remote_fingerprint: sha256Hex(`unsupported:${url}`),

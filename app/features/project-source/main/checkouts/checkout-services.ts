@@ -25,7 +25,7 @@ interface RuntimeSession {
 export interface ProjectRoots {
   registry: Pick<ProjectRootRegistry, 'generation'>;
   /** Waits until the account's folders on this computer have been loaded. Returns false if that failed. */
-  areKnown(): Promise<boolean>;
+  waitUntilLoaded(): Promise<boolean>;
   authorize: AuthorizeProjectRoot;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /** Trusts a folder and also gives the agent runtime access to it. */

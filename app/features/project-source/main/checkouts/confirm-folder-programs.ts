@@ -46,7 +46,7 @@ export async function confirmProgramsStartedByGit(
   const configuredPrograms = await findProgramsRunByGitSettings(folder);
   const programs = configuredPrograms.filter(({ value }) => value !== credentialHelper);
   if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
-  await roots.areKnown();
+  await roots.waitUntilLoaded();
   if (await roots.authorize(folder)) return true;
   const button = await dialogs.showMessage(
     {

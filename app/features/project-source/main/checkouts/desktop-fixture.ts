@@ -68,7 +68,7 @@ export class TestDesktop {
       },
       roots: {
         registry,
-        areKnown: async () => true,
+        waitUntilLoaded: async () => true,
         authorize,
         remember: (path, options) =>
           rememberProjectRootUnderCleanupGuard(path, {

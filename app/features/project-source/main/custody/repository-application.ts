@@ -35,7 +35,8 @@ const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
 
-export const getHostActionRequestInProgress = () => scopes.getStore();
+export const getHostActionRequestInProgress = (): RepositoryApplicationScope | undefined =>
+  scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
 /**
@@ -71,8 +72,8 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
 /**
- * Runs an operation for a request of the cloud service. During the operation, `getHostActionRequestInProgress` returns this
- * request.
+ * Runs an operation for a request of the cloud service. During the operation, `getHostActionRequestInProgress` returns
+ * this request.
  */
 export async function withRepositoryApplicationRequest<Result>(
   request: HostActionRequest,

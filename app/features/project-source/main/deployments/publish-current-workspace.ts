@@ -83,8 +83,8 @@ async function publish(
     assertCurrent();
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
-    // `sendsOwnCommits` is true, because the user has agreed to this in the publishing dialog.
-    const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
+    // `hasUserApprovedPush` is true, because the user has agreed to this in the publishing dialog.
+    const consent = { isSent: async () => !isManaged, hasUserApprovedPush: true };
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>

@@ -20,7 +20,7 @@ export async function createGitHubRepositoryForProject(
   const projectPath = textOf(texts.projectPath);
   const repositoryName = textOf(texts.repositoryName);
   const expectedAccount = textOf(texts.expectedAccount);
-  await roots.areKnown();
+  await roots.waitUntilLoaded();
   const generation = roots.registry.generation();
   const isUnchanged = createFence(
     roots.registry.generation,

@@ -165,7 +165,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
         'GITHUB_AUTH_REQUIRED',
       );
     }
-    await roots.areKnown();
+    await roots.waitUntilLoaded();
     if (!(await roots.authorize(projectPath)))
       return createIpcFailure('Project path is not authorized.');
     const workspace = canonicalPathKey(projectPath);

@@ -126,7 +126,10 @@ async function assertUserCommitsMayBeSent(
   root: string,
   { sendsOwnCommits }: GitHubSyncOptions,
 ): Promise<void> {
-  const refusal = await checkUserCommitsBeforePush(root, { isSent, sendsOwnCommits });
+  const refusal = await checkUserCommitsBeforePush(root, {
+    isSent,
+    hasUserApprovedPush: sendsOwnCommits,
+  });
   if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
 }
 
@@ -279,29 +282,36 @@ export async function getGitHubPushEnvironment(
 /** Pushes exactly this commit to its branch on GitHub. */
 export async function pushToGitHub(
   root: string,
-  state: GithubPublishState & Pick<GitPushTarget, 'replaces'>,
+  state: GithubPublishState & Pick<GitPushTarget, 'replaceableRemoteCommit'>,
   {
     commands,
     gitPath,
     repositoryId,
     hasTrunk,
-    isVerifiedByCaller: isRemoteCommitCheckedByCaller,
+    isRemoteCommitCheckedByCaller,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
     /** Whether the repository on GitHub already has the project's main branch. */
     hasTrunk?: boolean;
-    isVerifiedByCaller?: boolean;
+    isRemoteCommitCheckedByCaller?: boolean;
   },
 ): Promise<void> {
-  const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
+  const {
+    remoteUrl: url,
+    remoteName: remote,
+    branch,
+    expectedSha: sha,
+    localBranch,
+    replaceableRemoteCommit,
+  } = state;
   const env = await getGitHubPushEnvironment(root, url, { commands, repositoryId });
   if (!hasTrunk) await pushMainBranchFirst(root, state, env, gitPath);
-  const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
+  const target = { url, remote, branch, sha, localBranch, replaceableRemoteCommit };
   const result = await pushGitBranch(root, {
     env,
     gitPath,
     target,
-    isRemoteCommitCheckedByCaller: isRemoteCommitCheckedByCaller,
+    isRemoteCommitCheckedByCaller,
   }).catch(createRefusedPushErrorHandler(root, localBranch, { remote, env }));
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }

@@ -31,7 +31,7 @@ export interface GitPushTarget {
   sha: string;
   localBranch: string;
   /** The commit on the remote that this push may replace. The push fails if the branch is at any other commit. */
-  replaces?: string;
+  replaceableRemoteCommit?: string;
 }
 
 interface GitPushOptions extends GitRunOptions {
@@ -114,7 +114,7 @@ export const isFetchUrlUnchangedByGitSettings = async (
   git: Git,
   env: NodeJS.ProcessEnv,
   url: string,
-) => (await git(['ls-remote', '--get-url', url], { env })) === url;
+): Promise<boolean> => (await git(['ls-remote', '--get-url', url], { env })) === url;
 
 /**
  * Returns whether git really fetches from and pushes to this address. Its settings may replace the address with another
@@ -175,7 +175,7 @@ async function pushToTarget(
   options: GitPushOptions,
 ): Promise<GitPushResult> {
   const { env: givenEnv, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
-  const { url, branch, remote, sha, localBranch, replaces } = target;
+  const { url, branch, remote, sha, localBranch, replaceableRemoteCommit } = target;
   if (state.branch !== localBranch || state.localHeadSha !== sha) {
     return createIpcFailure('The workspace branch changed before pushing. Click Publish again.');
   }
@@ -203,7 +203,9 @@ async function pushToTarget(
       }
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-    if (replaces) flags.push(`--force-with-lease=refs/heads/${branch}:${replaces}`);
+    if (replaceableRemoteCommit) {
+      flags.push(`--force-with-lease=refs/heads/${branch}:${replaceableRemoteCommit}`);
+    }
     const namedRemote = strictRemoteUrl ? null : await findRemoteName(git, env, target);
     const refspec = `${sha}:refs/heads/${branch}`;
     const pushArguments = [...flags, '--', namedRemote ?? temporaryRemote, refspec];

@@ -58,7 +58,7 @@ export async function prepareManagedPr(
     branch,
     sha,
     localBranch: branch,
-    replaces: await getRemoteCommitIfForcePushIsSafe(root, branch, remoteHead),
+    replaceableRemoteCommit: await getRemoteCommitIfForcePushIsSafe(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
     target,

@@ -23,7 +23,7 @@ export interface AccountFolderLoader {
    */
   load(): Promise<Iterable<string>>;
   /** Waits until the signed-in account's folders have been read. Returns false if they couldn't be read. */
-  areKnown(): Promise<boolean>;
+  waitUntilLoaded(): Promise<boolean>;
 }
 
 /** Loads the account's folders on this computer, and lets other code wait until they are known. */
@@ -61,7 +61,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
   const load = () => loads.run(accountId(getAccessToken()) ?? '', readOrReuseFolders);
   return {
     load,
-    async areKnown() {
+    async waitUntilLoaded() {
       if (!getAccessToken()) await restoreSignIn().catch(() => {});
       if (!isKnown() && getAccessToken()) await load().catch(() => {});
       return isKnown();
@@ -75,14 +75,14 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
  */
 export function delayRequestsUntilProjectFoldersAreLoaded(
   channels: ChannelRegistry,
-  { areKnown }: Pick<AccountFolderLoader, 'areKnown'>,
+  { waitUntilLoaded }: Pick<AccountFolderLoader, 'waitUntilLoaded'>,
 ): ChannelRegistry {
   return {
     handleSynchronous: (...channel) => channels.handleSynchronous(...channel),
     listen: (...channel) => channels.listen(...channel),
     handle: (channel, handler) =>
       channels.handle(channel, async (sender, ...args) => {
-        await areKnown();
+        await waitUntilLoaded();
         return handler(sender, ...args);
       }),
   };

@@ -252,17 +252,20 @@ describe("the account's folders on this computer", () => {
     const folders = createAccountFolderLoader({ ...options(), restoreSignIn });
     // Simulates an error response from the cloud service. The next call must try again.
     listed = { detail: 'no' };
-    expect(await folders.areKnown()).toBe(false);
+    expect(await folders.waitUntilLoaded()).toBe(false);
     listed = [{ local_path: project }];
-    expect(await Promise.all([folders.areKnown(), folders.areKnown()])).toEqual([true, true]);
+    expect(await Promise.all([folders.waitUntilLoaded(), folders.waitUntilLoaded()])).toEqual([
+      true,
+      true,
+    ]);
     expect(registry.isRegistered(project)).toBe(true);
-    await folders.areKnown();
+    await folders.waitUntilLoaded();
     expect(fetchImpl).toHaveBeenCalledTimes(2);
     listed = { detail: 'no' };
     expect([...(await folders.load())]).toEqual([project]);
     token = 'eve';
     listed = { detail: 'no' };
-    expect(await folders.areKnown()).toBe(false);
+    expect(await folders.waitUntilLoaded()).toBe(false);
     await expect(folders.load()).rejects.toThrow('an invalid list of project folders');
   });
 

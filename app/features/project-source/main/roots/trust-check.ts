@@ -7,7 +7,6 @@ export interface TrustConditions {
   generation?: number;
   isCurrentAccount?: () => boolean;
   isRegistrationAllowed?: () => boolean;
-  isCurrent?: () => boolean;
 }
 
 export const returnTrue = () => true;
@@ -18,13 +17,9 @@ export function createFolderTrustCheck({
   generation = registry.generation(),
   isCurrentAccount = returnTrue,
   isRegistrationAllowed = returnTrue,
-  isCurrent = returnTrue,
 }: TrustConditions): () => boolean {
   return () =>
-    registry.generation() === generation &&
-    isCurrentAccount() &&
-    isRegistrationAllowed() &&
-    isCurrent();
+    registry.generation() === generation && isCurrentAccount() && isRegistrationAllowed();
 }
 
 /** Makes a folder trusted after the user has chosen, created or authorized it. */

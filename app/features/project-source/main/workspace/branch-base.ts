@@ -13,11 +13,18 @@ export const BASE_SETTINGS = '^(vostrel\\.basebranch|branch\\..*\\.vostrelbase)$
 export const storeBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
   run('git', ['config', '--local', keyOf(branch), base], folder);
 
+interface BaseBranchSettings {
+  /** The base branch for all branches of the repository. */
+  ofRepository: string | undefined;
+  /** Returns the base that is stored for a single branch. */
+  of: (branch: string) => string | undefined;
+  hasBranchSettings: boolean;
+}
+
 /** Parses the output of `git config` for the settings that match `BASE_SETTINGS`. */
-export function parseBaseBranchSettings(gitConfigOutput: string) {
+export function parseBaseBranchSettings(gitConfigOutput: string): BaseBranchSettings {
   const settings = parseGitSettings(gitConfigOutput);
   return {
-    /** The base branch for all branches of the repository. */
     ofRepository: findSettingValue(settings, 'vostrel.basebranch'),
     of: (branch: string) => findSettingValue(settings, keyOf(branch)),
     hasBranchSettings: settings.some(({ key }) => key.startsWith('branch.')),

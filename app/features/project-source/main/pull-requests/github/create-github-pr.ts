@@ -134,7 +134,7 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaces: await getRemoteCommitIfForcePushIsSafe(root, branch, pushedCommit),
+      replaceableRemoteCommit: await getRemoteCommitIfForcePushIsSafe(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
       const pushOptions = {

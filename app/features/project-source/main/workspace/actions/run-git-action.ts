@@ -211,7 +211,7 @@ class GitActionRun {
     const pushesChatBranch = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     if (pushesChatBranch) {
       const isPush = operation === 'push';
-      const consent = { isSent, sendsOwnCommits, isPush };
+      const consent = { isSent, hasUserApprovedPush: sendsOwnCommits, isPush };
       const refusal = await checkUserCommitsBeforePush(this.checkout, consent);
       if (refusal) return refusal;
     }

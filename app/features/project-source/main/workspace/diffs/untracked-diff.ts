@@ -39,7 +39,8 @@ function textDiff(path: string, mode: Mode, content: string): string {
 }
 
 /** Returns a diff that only says that there is a new file, without its content. */
-export const createDiffHeaderForNewFile = (path: string) => withLineEnds(header(path, '100644'));
+export const createDiffHeaderForNewFile = (path: string): string =>
+  withLineEnds(header(path, '100644'));
 
 /** Returns the diff that git would show after adding the file, or an empty string if the file can't be read. */
 export async function synthesiseUntrackedDiff(

@@ -81,7 +81,7 @@ export async function recordCopiedUserChanges(
   await saveChatRecords(newWorktree, 'carried-lines', digests);
 }
 
-/** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
+/** Reads the records of a chat. Git runs in `checkoutForGit`, because the chat's worktree may be lost. */
 export async function readCopiedUserChanges(worktree: string, checkoutForGit = worktree) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
@@ -108,7 +108,7 @@ export async function readUserChanges(worktree: string): Promise<FileVersions> {
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
-export async function markFilesRemoved(worktree: string, names: Iterable<string>) {
+export async function markFilesRemoved(worktree: string, names: Iterable<string>): Promise<void> {
   const carried = await readCopiedUserChanges(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }

@@ -91,7 +91,7 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
 
 /**
  * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
- * Expects the newest commit first. The changes of `otherCommits` count as if they were in a branch.
+ * Expects the newest commit first. The changes of `mergedCommits` count as if they were in a branch.
  */
 export async function findUnmergedCommits(
   checkout: string,

@@ -91,7 +91,7 @@ it.each([
   [
     'agreeing to push the agent’s commit',
     async () => {
-      const settling = { isSent: hasExternalRemote, sendsOwnCommits: true };
+      const settling = { isSent: hasExternalRemote, hasUserApprovedPush: true };
       expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({
         code: 'OWN_COMMITS',
       });

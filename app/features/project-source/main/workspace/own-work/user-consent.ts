@@ -111,7 +111,7 @@ export async function removeFilesChatsMustNotCommit(
   checkout: string,
   isSentToExternalHost: IsSentToExternalHost,
   staged?: string[],
-) {
+): Promise<string | null> {
   return leaveOut(checkout, (await findUnsettled(checkout, isSentToExternalHost, staged)).leftOut);
 }
 
@@ -120,7 +120,7 @@ interface ConsentOptions {
   /** The files to commit, if not all changes are committed. */
   staged?: string[];
   /** Whether the user has agreed to push the commits that the last question named. */
-  sendsOwnCommits?: boolean;
+  hasUserApprovedPush?: boolean;
   isPush?: boolean;
 }
 
@@ -169,7 +169,7 @@ export function createMissingConsentFailure(userFiles: UserFilesToConfirm) {
 
 /** The IDs of the commits that the user has agreed to push. */
 const agreedCommits = new Set<string>();
-export const rememberPushApproval = (...commitIds: string[]) => {
+export const rememberPushApproval = (...commitIds: string[]): void => {
   for (const id of commitIds) agreedCommits.add(id);
 };
 
@@ -188,7 +188,7 @@ export async function findUserCommitsNeedingPushConsent(
   checkout: string,
   isSentToExternalHost: IsSentToExternalHost,
   usesPushRemote = false,
-) {
+): Promise<UserCommits & { wasAsked: boolean }> {
   const userCommits = await findUserCommits(checkout, usesPushRemote);
   const agreed = await readFilesAllowedInCommits(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
@@ -226,13 +226,13 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
 /** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
 export async function checkUserCommitsBeforePush(
   checkout: string,
-  { isSent, sendsOwnCommits, isPush }: ConsentOptions,
+  { isSent, hasUserApprovedPush, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
   const userCommits = await findUserCommitsNeedingPushConsent(checkout, isSent, isPush);
   const { branch, commits, isHostEmpty, otherRemote, wasAsked } = userCommits;
   const refusal = explainRemovedCommits(userCommits);
   if (refusal || commits.length === 0) return refusal;
-  if (sendsOwnCommits && wasAsked) {
+  if (hasUserApprovedPush && wasAsked) {
     rememberPushApproval(...commits.map(({ id }) => id));
     const files = commits.flatMap((commit) => commit.files ?? []);
     await saveAnswer(checkout, files, true);

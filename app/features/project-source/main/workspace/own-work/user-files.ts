@@ -263,7 +263,9 @@ function* indexChanges(
  * Returns a function that checks whether one of the user's files was pushed after the chat began. Ignores other chats'
  * branches, because the user agrees separately for each chat.
  */
-export async function createCheckForPushedUserFile(worktree: string) {
+export async function createCheckForPushedUserFile(
+  worktree: string,
+): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
   const first = await readChatStartCommit(worktree);
   const { branch } = await readHead(worktree);
   const { remotes } = await findGitHost(worktree);
@@ -275,7 +277,7 @@ export async function createCheckForPushedUserFile(worktree: string) {
   const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listCommitChanges(worktree, commits);
   const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
-  return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
+  return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
     return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileVersion(origin)));

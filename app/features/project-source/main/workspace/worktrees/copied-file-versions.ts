@@ -15,7 +15,7 @@ import {
 function* readState(
   folder: string,
   names: readonly string[],
-  { commit, gone }: Pick<WorktreeCopyProgress, 'commit' | 'gone'>,
+  { commit, omittedFiles }: Pick<WorktreeCopyProgress, 'commit' | 'omittedFiles'>,
 ): PausableWork<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
@@ -26,7 +26,7 @@ function* readState(
       continue;
     }
     const isFile = status.isFile() || status.isSymbolicLink();
-    if (!isFile || gone?.has(name)) return null;
+    if (!isFile || omittedFiles?.has(name)) return null;
     hash.update(`${name}\0${status.ino}:${status.size}:${status.mtimeNs}:${status.ctimeNs}\0`);
   }
   return hash.digest('hex');
@@ -47,10 +47,12 @@ const readings = new Map<string, Reading>();
 export async function readVersionsOfFilesBeingCopied(
   sourceCheckout: string,
   fileNames: readonly string[],
-  { commit, whenCopied, gone }: WorktreeCopyProgress,
+  { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithoutBlocking(readState(sourceCheckout, fileNames, { commit, gone })).catch(() => null);
+    runWithoutBlocking(readState(sourceCheckout, fileNames, { commit, omittedFiles })).catch(
+      () => null,
+    );
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {

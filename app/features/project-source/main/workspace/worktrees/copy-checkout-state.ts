@@ -139,7 +139,7 @@ async function recordCopiedChanges(
     else {
       await recordCopiedUserChanges(source, worktree, changes, {
         ...copyProgress,
-        gone: new Set(gone),
+        omittedFiles: new Set(gone),
       });
     }
   } catch (error) {

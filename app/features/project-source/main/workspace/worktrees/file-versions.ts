@@ -172,7 +172,7 @@ export interface WorktreeCopyProgress {
   /**
    * Files of the commit that aren't copied to the worktree, because the user has deleted them or removed them from git.
    */
-  gone?: ReadonlySet<string>;
+  omittedFiles?: ReadonlySet<string>;
 }
 
 /**
