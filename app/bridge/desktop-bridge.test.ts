@@ -11,8 +11,8 @@ const ACTIVATION_URL = getGitHubDeviceActivationUrl('github.com');
 
 const waitForPendingPromises = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-describe('requests', () => {
-  it('send exactly the declared arguments, including default values', async () => {
+describe('requests from the window to the main process', () => {
+  it('contain exactly the parameters that the called API method defines', async () => {
     const { bridge, sent } = createFakeBridge();
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
@@ -50,7 +50,7 @@ describe('requests', () => {
 });
 
 describe('event subscriptions', () => {
-  it('end independently of each other, and receive only the declared arguments', () => {
+  it('stay active if another listener unsubscribes from the same event', () => {
     const { bridge, emit } = createFakeBridge();
     const first = vi.fn();
     const second = vi.fn();

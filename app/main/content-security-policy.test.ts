@@ -27,19 +27,22 @@ describe('the Content Security Policy', () => {
       'https://eu.posthog.com https://*.posthog.com',
     ],
     [{ VOSTREL_ANALYTICS_HOST: 'https://stats.example' }, 'https://stats.example'],
-  ])('allows analytics only in production with the settings %j', (host, expected) => {
-    const on = {
-      VOSTREL_ANALYTICS_ENABLED: 'true',
-      VOSTREL_SUPPORT_WIDGET_ENABLED: 'true',
-      ...host,
-    };
-    expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'production' }, 'connect-src')).toMatch(
-      new RegExp(` ${expected.replace(/[.*]/g, '\\$&')} https: wss:$`),
-    );
-    expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'staging' }, 'connect-src')).not.toContain(
-      expected,
-    );
-  });
+  ])(
+    'allows connections to the analytics server only in production (settings: %j)',
+    (host, expected) => {
+      const on = {
+        VOSTREL_ANALYTICS_ENABLED: 'true',
+        VOSTREL_SUPPORT_WIDGET_ENABLED: 'true',
+        ...host,
+      };
+      expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'production' }, 'connect-src')).toMatch(
+        new RegExp(` ${expected.replace(/[.*]/g, '\\$&')} https: wss:$`),
+      );
+      expect(sources({ ...on, VOSTREL_APP_ENVIRONMENT: 'staging' }, 'connect-src')).not.toContain(
+        expected,
+      );
+    },
+  );
 
   it('is null during development', () => {
     expect(createContentSecurityPolicy(API, { VOSTREL_RUN_MODE: 'development' })).toBeNull();

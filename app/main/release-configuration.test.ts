@@ -16,7 +16,7 @@ it.each([
   [{ VOSTREL_RELEASE_CHANNEL: ' ', VOSTREL_APP_ENVIRONMENT: 'staging' }, 'staging'],
   [{ VOSTREL_APP_ENVIRONMENT: 'qa' }, 'production'],
   [{}, 'production'],
-])('resolveReleaseChannel(%j) returns %s', (env, channel) => {
+])('the environment variables %j select the release channel “%s”', (env, channel) => {
   expect(resolveReleaseChannel(env)).toBe(channel);
 });
 

@@ -121,7 +121,7 @@ describe('starting the application', () => {
     expect(windows).toHaveLength(0);
   });
 
-  it('relaunches it if its only task was to pass a link to another instance, but none is running', async () => {
+  it('relaunches the application normally if no running instance can receive a forwarded link', async () => {
     const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
     expect(shell.application.exitCode).toBe(0);
     expect(shell.application.relaunches).toBe(1);

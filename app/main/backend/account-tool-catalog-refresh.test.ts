@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('the agent runtime gets every new access token, and a new list of tools only for another account', async () => {
+it("a new access token refreshes the agent's list of tools only if the account has changed", async () => {
   await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
   expect(calls).toEqual(['credentials', 'credentials', 'b']);

@@ -101,7 +101,7 @@ describe('a permission prompt', () => {
   });
 });
 
-it("the list of agent tools contains the desktop's tools even if the runtime can't return its own", async () => {
+it("the list of agent tools contains the desktop application's tools if the agent runtime fails to list the runtime's tools", async () => {
   const names = async () => {
     const { tools } = await shell.call(backendChannels.getTools);
     return tools.map(({ name }) => name);

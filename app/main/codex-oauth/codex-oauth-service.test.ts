@@ -65,7 +65,7 @@ describe('connecting ChatGPT', () => {
     expect(await storedFiles()).toEqual([expect.stringMatching(/\.disconnected$/)]);
   });
 
-  it('keeps waiting after a callback with a wrong state or a different path', async () => {
+  it('ignores an OAuth callback with a wrong state parameter', async () => {
     const connected = service.connect('ann');
     const page = await openedPage();
     expect(await accounts.confirmConnection(page, { state: 'foreign' })).toContain(
@@ -121,7 +121,7 @@ describe('connecting ChatGPT', () => {
 });
 
 describe('the ChatGPT credential store', () => {
-  it('can connect an account even if the file that records its disconnection is damaged', async () => {
+  it('can connect an account again if the file that marks the account as disconnected is damaged', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');

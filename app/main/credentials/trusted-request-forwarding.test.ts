@@ -92,7 +92,7 @@ it('requests no longer contain information about an account after the user has s
   expect(await getSentHeaders(READINESS)).toEqual(KEPT);
 });
 
-it('if detecting agent sign-ins is slow, requests use the last result, except for the choice of a model', async () => {
+it("requests to the cloud service contain the last known sign-in status if checking the coding agents' sign-ins takes too long", async () => {
   vi.useFakeTimers();
   try {
     detect.mockImplementation(() => new Promise(() => {}));

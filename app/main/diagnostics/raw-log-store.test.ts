@@ -42,7 +42,7 @@ it('RawLogStore truncates a long message without splitting a character', async (
   expect(262_144 - Buffer.byteLength(line)).toBeLessThan(2);
 });
 
-it('RawLogStore drops records while the queue is full, without leaving gaps in the record numbers', async () => {
+it('RawLogStore assigns no record numbers to log records that are dropped because the queue is full', async () => {
   const store = open();
   await store.flush();
   const accepted = Array.from({ length: 5 }, () =>

@@ -195,7 +195,7 @@ it('the cloud service is told that log sharing was turned off, even if the colle
   removal.mockRestore();
 });
 
-it('log sharing does not start when it was allowed on another computer', async () => {
+it('log sharing stays off if the user has allowed log sharing only on another computer', async () => {
   const { controller, change } = start();
   await change('allowed', 0);
   expect(await controller.getConsent()).toMatchObject({ state: 'unset', enabled: false });

@@ -32,7 +32,7 @@ it('SidecarLogCapture truncates a line that is too long, and discards the rest o
   expect(take('rest\nnext\n')).toEqual(['stdout info next']);
 });
 
-it('SidecarLogCapture.discardPending discards an incomplete log line, including text received later', () => {
+it('after SidecarLogCapture.discardPending was called, the rest of an incomplete log line is ignored', () => {
   const { capture, take } = start();
   take('begun');
   capture.discardPending();

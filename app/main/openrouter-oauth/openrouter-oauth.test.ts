@@ -36,7 +36,7 @@ describe('OpenRouter’s models', () => {
   const saved = (api_key: string) =>
     ({ credentials: { openrouter: { api_key } }, metadata: { openrouter: {} } }) as never;
 
-  it('are available only if the latest check found credits less than a minute ago', async () => {
+  it("are unavailable if the account's credits were last checked more than a minute ago", async () => {
     let now = 0;
     const answers: ((paid: boolean | null) => void)[] = [];
     const onChanged = vi.fn();

@@ -3,7 +3,7 @@ import { agentRepositories } from './repositories';
 
 type Create = typeof agentRepositories.create;
 
-it("an agent can't run repository commands without a checkout of the chat, but can release git access", async () => {
+it("an agent can't run GitHub CLI commands if the chat has no checkout", async () => {
   const shell = { application: { applicationFolder: '/application' } };
   const { tools } = agentRepositories.create(
     { shell, isPackagedApp: false } as Parameters<Create>[0],

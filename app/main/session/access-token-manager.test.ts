@@ -62,7 +62,7 @@ it.each([
 });
 
 describe('simultaneous refreshes of the access token', () => {
-  it('share one request, while all forced refreshes share a separate one', async () => {
+  it('send one request for all normal refreshes and one for all forced refreshes', async () => {
     const { manager, state, onAccessTokenChanged } = createManager();
     const calls = [
       manager.refreshAccessToken(),
@@ -148,7 +148,7 @@ describe('the end of a session', () => {
     expect(onAccessTokenChanged).not.toHaveBeenCalled();
   });
 
-  it('is detected if the refresh token is missing while an access token is in use', async () => {
+  it('is detected if the saved refresh token has disappeared while the user is signed in', async () => {
     const { manager, state } = createManager({ held: token(10) });
     state.stored = null;
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'reauth_required' });
@@ -170,7 +170,7 @@ it('a token refresh is retried in time even if the system clock is set back', as
   expect(state.held).not.toBeNull();
 });
 
-it('the session reports an unavailable key store until the saved refresh token can be read again', async () => {
+it("the session reports that the system's key store is unavailable until the saved refresh token can be read", async () => {
   let isLocked = true;
   const { manager } = createManager({
     readRefreshToken: async () => {

@@ -242,7 +242,7 @@ it('updateUser ignores the profile of another user', async () => {
   expect(stored.profile?.user.display_name).toBe('One');
 });
 
-it('a profile that is already known is updated from the cloud service, and a rejected request does not end the session', async () => {
+it("the signed-in user's profile is updated from the cloud service after the application restarts", async () => {
   const named = (display_name: string) => () => json({ user: { ...USER, display_name } });
   const { supervisor, stored, answers } = await signIn();
   answers['/auth/me'] = named('Two');

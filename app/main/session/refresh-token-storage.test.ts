@@ -100,7 +100,7 @@ it('unencrypted refresh tokens of earlier versions are read and then encrypted',
   expect(await readStoredRefreshToken()).toBeNull();
 });
 
-it('each cloud service has its own stored profile, and an incomplete one is ignored', () => {
+it('user profiles are stored separately for each cloud service URL', () => {
   const storage = desktopProfileStorage(folder, 'https://api.example/');
   const profile = { user: { id: 'u1', primary_email: '', extra: 1 }, tokenIdentity: '["","u1"]' };
   storage.writeProfile(null);

@@ -54,7 +54,7 @@ async function setUp(options: Partial<AuthIpcOptions> = {}) {
 }
 
 describe('a sign-in in the system browser', () => {
-  it('accepts exactly one valid ticket, and passes it on with the ID of this attempt', async () => {
+  it("rejects a callback URL that doesn't contain exactly one sign-in ticket", async () => {
     const { shell, window, started, onOAuthTicket, begin, callBack } = await setUp();
     await begin();
     expect(shell.opener.openedUrls).toEqual(['https://login/1']);

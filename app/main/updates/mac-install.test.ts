@@ -109,7 +109,7 @@ it.each([
   ['KILL', 1],
   ['KILL', 2],
 ])(
-  'an update leaves a complete application behind if SIG%s ends its script after step %i',
+  'the installed application stays intact if SIG%s stops the update script after step %i',
   async (signal, step) => {
     await mac.addTool(
       'mv',
@@ -132,7 +132,7 @@ describe('an update installation', () => {
     ['its script is still running', 31, false, process.pid],
     ['its script has ended', 1, false, 2 ** 30],
   ])(
-    'if %s, is still considered in progress after %d minutes: %s',
+    'counts as running if %s and the installation started %d minutes ago: %s',
     async (_name, minutes, expected, helperPid) => {
       const helperScriptPath = join(mac.folder, 'install.sh');
       await writeFile(helperScriptPath, '');
@@ -169,6 +169,6 @@ it.each([
   ['/Applications/Vostrel.app/Contents/MacOS/Vostrel', '/Applications/Vostrel.app'],
   ['/A.app/B.app/c', '/A.app/B.app'],
   ['/usr/bin/node', null],
-])('defaultResolveMacAppBundlePath(%s) returns %s', (executable, bundle) => {
+])('the macOS application bundle that contains the program %s is %s', (executable, bundle) => {
   expect(defaultResolveMacAppBundlePath(executable)).toBe(bundle);
 });

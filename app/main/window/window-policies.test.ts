@@ -34,7 +34,7 @@ it.each([
   ['about:blank', 'https://app/x', 'allow'],
   ['', 'https://app/x', 'open-outside'],
 ] as const)(
-  'when the main window navigates from %s to %s, the application decides: %s',
+  'navigating the main window from %s to %s results in the decision “%s”',
   (current, target, verdict) => {
     expect(decideNavigation(current, target)).toBe(verdict);
   },
@@ -67,7 +67,7 @@ describe('the page in the main window', () => {
     ]);
   });
 
-  it('can create a webview only if it is blank and belongs to an existing browser workspace', () => {
+  it('can embed an Electron webview only with the session partition of an existing browser workspace', () => {
     const { shell, window } = openWindow();
     const known = 'persist:browser-workspace-bws_1';
     setupMainWindowNavigationGuards({
@@ -139,9 +139,12 @@ describe('isCloseTabShortcut', () => {
     [{ meta: true, shift: true }, 'darwin', false],
     [{ control: true, meta: true }, 'linux', false],
     [{ control: true, type: 'keyUp' }, 'linux', false],
-  ] as const)('with %j on %s returns %s', (change, platform, expected) => {
-    expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
-  });
+  ] as const)(
+    'recognizes the key press %j on %s as the shortcut for closing a tab: %s',
+    (change, platform, expected) => {
+      expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
+    },
+  );
 });
 
 it.each([

@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload until it is missing from two consecutive responses of the service', async () => {
+  it('include a new upload that is missing from a single response of the cloud service', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);

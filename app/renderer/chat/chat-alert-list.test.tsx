@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('shows errors immediately, but the start of the runtime only after a delay', () => {
+it('the message that the agent runtime is starting appears only after a delay', () => {
   const starting = { id: 'runtime-status', message: 'Getting ready', tone: 'info' } as const;
   const { rerender } = render(<ChatAlertList alerts={[starting]} />);
   expect(screen.queryByText('Getting ready')).toBeNull();

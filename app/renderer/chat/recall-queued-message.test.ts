@@ -128,7 +128,7 @@ it('hides the error about recalling a queued message once another attempt has su
   expect(errors).toEqual(['Press Up again', null]);
 });
 
-it('does not restore a message whose turn has already begun', async () => {
+it('recalling a queued message fails if the agent has already started to process the message', async () => {
   await record().save(message);
   state = 'processing';
   expect(await recall()).toBeNull();

@@ -31,7 +31,7 @@ it.each([
   ['another provider has been connected', sol, { anthropic: true }, false, false],
   ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
 ])(
-  'if %s, detects whether the last answer was simulated and whether the prompt can be sent to a real AI now',
+  "a prompt with a simulated answer can be sent again only if the selected AI model's provider is connected (case: %s)",
   (_case, selection, connected, unheard, heard) => {
     const facts = {
       selection,
@@ -46,7 +46,7 @@ it.each([
   },
 );
 
-it('remembers after a restart which prompts were answered only by the simulated AI', async () => {
+it('prompts with a simulated answer are remembered after the application restarts', async () => {
   for (let count = 0; count <= 50; count++) promptsAnsweredWithoutAi.add(`prompt ${count}`);
   promptsAnsweredWithoutAi.delete('prompt 7');
   vi.resetModules();
@@ -59,7 +59,7 @@ it('remembers after a restart which prompts were answered only by the simulated 
   ]);
 });
 
-it('offers to send a prompt to a newly connected AI if only the simulated one has answered it', () => {
+it('the chat offers to send a prompt to a newly connected AI provider if the prompt has only a simulated answer', () => {
   const handleRetryMessage = vi.fn();
   const session = (prompts: string[], asked = rehearsal) =>
     ({

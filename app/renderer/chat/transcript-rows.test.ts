@@ -62,7 +62,7 @@ it('shows all messages with content, including a prompt that is still being prep
   expect(getSuggestedNextActions([answer('a')])).toHaveLength(1);
 });
 
-it('inserts each notice after the messages that preceded it', () => {
+it('a notice about a model change appears after the messages that were sent before the change', () => {
   const rows = [prompt('p'), answer('a')];
   const model = (label: string) => ({ kind: 'model-change', label, provider: 'openai' }) as const;
   const [first, second] = ['One', 'Two'].map((label) => createNoticeAfter([], model(label)));
@@ -108,7 +108,7 @@ it('names a new chat after its first prompt, even if more prompts follow immedia
   expect(updateLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
 });
 
-it('keeps the latest prompt of a new chat when the chat gets an ID, and replaces that of another chat', () => {
+it('the latest prompt of a new chat is kept when the chat receives an ID', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
   const preparing = createPreparingTurn(null, chat, {
     commandId: 'c',
@@ -123,7 +123,7 @@ it('keeps the latest prompt of a new chat when the chat gets an ID, and replaces
   expect(updateLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
 });
 
-it('reports each finished command once, and says whether it ran while the chat was open', () => {
+it('FinishedCommands.take returns each finished command only once', () => {
   const finished = new FinishedCommands();
   type State = 'processing' | 'processed';
   const take = (state: State, readLater: Record<string, State> = {}) => {
@@ -160,7 +160,7 @@ it('shows a loading indicator for newer messages during a turn, unless an answer
   expect(isLoadingTurnMessages({ ...facts, stoppableCommandId: null })).toBe(false);
 });
 
-it('replaces the status of steps that were waiting for a permission once the user has granted it', () => {
+it('setStatusTextOfStepsAwaitingPermission changes only the status of steps that wait for a permission', () => {
   const steps = (...texts: string[]) =>
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],

@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows a new draft from the page in the text field without reporting it as the user’s input', () => {
+it('a changed initialDraft property appears in the text field without a call of onDraftChange', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -128,7 +128,7 @@ const attached = (count: number): ChatInputProps['attachments'] =>
     uploaded_at: '',
   }));
 
-it('stores a message recalled from the queue as the draft if an agent’s question has replaced the text field', async () => {
+it('a message recalled from the queue is saved as the draft if the text field has disappeared in the meantime', async () => {
   const { onDraftChange } = composer({ onRecallQueuedMessage: async () => 'from the queue' });
   fireEvent.keyDown(field(), { key: 'ArrowUp' });
   cleanup();

@@ -83,7 +83,7 @@ it('recalls a queued message if the prompt is empty and the user isn’t browsin
   expect(getComposerKeyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
 });
 
-it('leaves Enter in an empty list item or quotation to the editor, which ends the list or quotation', () => {
+it("pressing Enter in an empty list item or quotation doesn't send the prompt", () => {
   const caret = { atStart: true, atEnd: true, isInBlock: true };
   expect(getComposerKeyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
 });

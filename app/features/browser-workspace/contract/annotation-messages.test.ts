@@ -51,7 +51,7 @@ describe('validatePickBase', () => {
     expect(validatePick(changes) !== null).toBe(isAccepted);
   });
 
-  it('removes unknown properties from the annotations in a request', () => {
+  it('removes unknown properties from the annotations of a web page', () => {
     const [copy] = validatePick({ targets: [{ ...marker('a'), secret: 1 }] })?.targets ?? [];
     expect(copy).toEqual(marker('a'));
   });
@@ -98,7 +98,7 @@ describe('validateGuestSubmitMessage', () => {
   });
 });
 
-it('validateGuestState returns null if a comment belongs to an unknown target', () => {
+it('validateGuestState returns null if a comment refers to a missing annotation', () => {
   const state = { sessionId: 's', theme: 'light', maxTargets: 1, targets: [region('a')] };
   expect(validateGuestState(state)?.comments).toEqual({});
   expect(validateGuestState({ ...state, comments: { a: 'Why?' } })).not.toBeNull();

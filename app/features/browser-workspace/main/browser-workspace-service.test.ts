@@ -188,7 +188,7 @@ describe('the browser workspace of a chat', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
-  it('assigns a new tab to the chat whose page has opened the tab', async () => {
+  it('opens a link in a new tab of the same chat if two chats share the workspace', async () => {
     const { guest } = await attach(await openPage('a', 'shop'));
     const other = await openPage('b', 'shop', 'https://b.example/');
     guest.requestNewWindow({ url: 'https://link.example/', disposition: 'background-tab' });
@@ -333,7 +333,7 @@ describe('after a restart of the application', () => {
     expect(names.filter((name) => name.includes('.damaged-'))).toHaveLength(3);
   });
 
-  it('a file that can’t be read is left unchanged', async () => {
+  it('an unreadable file with the saved browser tabs is not overwritten', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await service.dispose();
     await rm(stateFile(), { force: true });

@@ -53,7 +53,7 @@ it.each<[string, () => Response, object]>([
   },
 );
 
-it('hasUnsafeOperations returns true while a chat is being moved', async () => {
+it('hasUnsafeOperations returns true while a chat is being moved between this computer and the cloud', async () => {
   let release = (_token: null) => {};
   const token = new Promise<null>((resolve) => {
     release = resolve;

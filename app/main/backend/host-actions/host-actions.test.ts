@@ -57,7 +57,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-describe('credentials for host actions', () => {
+describe("credentials for running an agent's actions on the user's computer", () => {
   it.each<[unknown, unknown, unknown]>([
     [['tls://A.B:1', 'tls://a.b:1/'], undefined, ['tls://a.b:1']],
     [['nats://a:1', 'nats://[::1]:2'], false, ['nats://a:1', 'nats://[::1]:2']],
@@ -83,15 +83,18 @@ describe('credentials for host actions', () => {
     [{}, 'stale runtime identity'],
     [{ runtimeId: 'r', generation: '2' }, 'stale runtime identity'],
     [{ runtimeId: 'r', subject: '' }, 'invalid authorization payload'],
-  ])('are accepted only for the current session: %j', (change, refusal) => {
-    const credential = { credentials: 'x', subject: 's', generation: 2, servers: [], ...change };
-    const check = () =>
-      validateCredentialIdentity(credential as HostActionNatsCredential, IDENTITY);
-    if (refusal) expect(check).toThrow(refusal);
-    else expect(check).not.toThrow();
-  });
+  ])(
+    'are accepted only if they match the ID and generation of the current agent runtime: %j',
+    (change, refusal) => {
+      const credential = { credentials: 'x', subject: 's', generation: 2, servers: [], ...change };
+      const check = () =>
+        validateCredentialIdentity(credential as HostActionNatsCredential, IDENTITY);
+      if (refusal) expect(check).toThrow(refusal);
+      else expect(check).not.toThrow();
+    },
+  );
 
-  it('are renewed before they expire, and rejected after that', () => {
+  it('are renewed before they expire', () => {
     const left = (seconds: number) => credentialRefreshDelay(seconds * 1000, 0);
     expect([60, 20, 1.5, 1e9].map(left)).toEqual([26_000, 10_000, 1000, 2 ** 31 - 1]);
     expect(credentialRefreshDelay(null)).toBeNull();
@@ -108,7 +111,7 @@ describe('credentials for host actions', () => {
     [403, { error: { code: 'x', message: 'Not now.' } }, 'Not now.'],
     [500, { error: 'no' }, 'HTTP 500'],
   ])(
-    'cause an error with the reason if the cloud service refuses them: HTTP %i, %j',
+    'cause an error that states the reason if the cloud service refuses to issue them (HTTP %i, %j)',
     (status, body, reason) => {
       expect(getCredentialRequestErrorMessage(status, body)).toContain(reason);
     },
@@ -259,7 +262,7 @@ describe('HostActionLink', () => {
   const reaches = (state: string) =>
     vi.waitFor(() => expect(link.getStatus()).toMatchObject({ state }));
 
-  it('runs requests for the current session, and explains why it rejects others', async () => {
+  it('returns an error code for an outdated or unsupported request', async () => {
     link.follow(IDENTITY);
     await reaches('connected');
     expect((await ask()).outcome).toEqual({ $case: 'result', result: { did: 'git.status' } });

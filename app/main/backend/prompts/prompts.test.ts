@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('sends the edited text after a failed attempt if the failed prompt was discarded', async () => {
+  it('sends the new text if an earlier attempt with the same message ID has failed and was discarded', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);
@@ -188,7 +188,7 @@ describe('the git context of a prompt', () => {
     service = new PromptContextService({ getConversation, gitContextService, now: () => now });
   });
 
-  it('comes from the checkout, or for a collaborator from the stored conversation', async () => {
+  it("comes from the conversation's saved git metadata if the user is a collaborator", async () => {
     expect(await service.buildForSubmit('c')).toMatchObject({
       git_prompt_context: { freshness: 'fresh', staged: 0, updated_at: 'seen' },
     });
@@ -201,7 +201,7 @@ describe('the git context of a prompt', () => {
     expect(await service.buildForSubmit('e')).toBeUndefined();
   });
 
-  it('uses a cached conversation for 30 seconds, unless its git metadata has changed', async () => {
+  it('is built from a cached conversation record for up to 30 seconds', async () => {
     await service.buildForSubmit('c');
     service.prefetch('c', 'one');
     now = 29_999;

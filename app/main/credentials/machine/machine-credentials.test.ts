@@ -164,7 +164,7 @@ describe('Codex', () => {
   );
 });
 
-it('sign-ins are detected once for concurrent calls, and again after a change', async () => {
+it("simultaneous requests for the coding agents' sign-in status share a single check", async () => {
   await connectChatGpt();
   const machine = detector();
   const ask = (force = false) => machine.getMachineCredentials('ann', env, force);
@@ -179,7 +179,7 @@ it('sign-ins are detected once for concurrent calls, and again after a change', 
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
 });
 
-it('checking the Claude Code sign-in starts the program at most twice, even if it changes its settings', async () => {
+it('the sign-in check starts Claude Code at most twice if Claude Code changes its settings file at every start', async () => {
   const log = join(home, 'starts');
   await installClaude(
     `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,
@@ -213,7 +213,7 @@ it.each([
   ['failed', 3, 59, true],
   ['failed', 4, 61, false],
 ] as const)(
-  'if the last model request has the status “%s” (failures: %d), sign-ins are still valid after %d seconds: %s',
+  'a sign-in check with the model request status “%s” and %d failures can be reused after %d seconds: %s',
   async (status, failures, age, isGood) => {
     await connectChatGpt();
     const detection = await detect();

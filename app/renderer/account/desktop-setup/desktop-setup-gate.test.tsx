@@ -73,7 +73,7 @@ const open = () =>
   });
 const shown = () => screen.queryByText(/^Application/)?.textContent ?? null;
 
-it('shows the application to a new account once the setup of this computer has finished, and never hides it again', async () => {
+it('the application stays hidden until the setup of this computer has finished', async () => {
   await open();
   expect(screen.getByRole('progressbar').hasAttribute('aria-valuenow')).toBe(false);
   answers.projects = [{ id: 'made elsewhere' }];

@@ -29,7 +29,7 @@ it.each([
   },
 );
 
-it('creates a new warning after each reset of the usage, but none from outdated data', () => {
+it('no usage limit warning appears if the usage data is outdated', () => {
   const notice = usageLimitNudge(usage(95, 0, { weekly_resets_at: 'soon' }));
   expect(notice).toMatchObject({ resetsAt: null, dismissalKey: 'weekly:soon' });
   expect(usageLimitNudge({ ...usage(95, 0), stale: true })).toBeNull();

@@ -168,7 +168,7 @@ it.each([
   },
 );
 
-it("does not overwrite the user's newer preferences with unsaved defaults from an earlier window", async () => {
+it("unsaved preferences from an earlier session don't overwrite preferences that the user has changed since then", async () => {
   storeUnsavedPreferences(CHOSEN);
   answers = [() => reply({}, 503)];
   const held = await open();

@@ -98,7 +98,7 @@ it('backs up the project when a chat opens and when the user clicks the button, 
   expect(custodyRequestBackup).toHaveBeenCalledTimes(2);
 });
 
-it("if it couldn't be determined where the project is stored, tries again, and then backs up the project", async () => {
+it("a project is backed up after a retry if checking the project's git remote fails at first", async () => {
   const { custodyProbe, custodyRequestBackup, rerender, wait } = await open();
   custodyProbe.mockResolvedValueOnce({ success: false } as never);
   const moved = { ...project, path: '/moved' };

@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  "while two slow git actions may need the host's permission, %s (role: %s) sees %i notices",
+  "%s (role: %s) sees %i notices about the host's permission while two slow git actions are running",
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

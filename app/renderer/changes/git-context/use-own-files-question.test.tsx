@@ -33,7 +33,7 @@ it.each([
   ['Leave out', { names, takesAlong: false }],
   ['Cancel', null],
 ])(
-  "lists the user's own files, and returns the choice when the user clicks “%s”",
+  "the question about including the user's own files in a commit returns the user's choice after a click on “%s”",
   async (label, said) => {
     const { heard } = ask();
     screen.getByText(

@@ -102,7 +102,7 @@ it('opens a change automatically if the changes panel lists no others', () => {
   expect(autoSelectedChangeKey([state('worktree:a', { committed: ahead })], [own])).toBeNull();
 });
 
-it('hides commits that were merged with a pull request of the chat', () => {
+it("the changes panel hides commits that were already merged with the chat's pull request", () => {
   const pull_request = { state: 'MERGED', head_sha: 'b' };
   const conversation = chat('old', { ...worktree('old', '1'), pull_request });
   const [checkout] = listChatCheckouts({ conversation, projectPath: '/p', branch: 'old' });
@@ -248,7 +248,7 @@ it('shows files with merge conflicts, and does not commit them', async () => {
   expect(runGitAction).not.toHaveBeenCalled();
 });
 
-it('shows the latest content of the open file, even after a commit has failed', async () => {
+it('the changes panel shows new changes to the open file after a commit has failed', async () => {
   const { write, show } = await open();
   await write('new.txt', 'first\n');
   show();
@@ -287,7 +287,7 @@ it('shows that a pull request is being created until the action has ended', asyn
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
-it("dismisses a question about commits when the branch's commits have changed", async () => {
+it("the changes panel closes the question about including the user's commits if the branch gets a new commit", async () => {
   const { change, runGitAction, show } = await open();
   show();
   const atCommit = (localHeadSha: string) =>

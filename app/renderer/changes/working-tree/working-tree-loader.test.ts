@@ -67,7 +67,7 @@ describe('the diff of a checkout', () => {
     await shows('modified readme.md +1');
   });
 
-  it('includes changes from before the watcher was ready', async () => {
+  it('includes changes that were made before the file watcher started', async () => {
     const { write, begin, source } = await openCheckout();
     const watch = source.watch as NonNullable<typeof source.watch>;
     let watchNow = () => {};

@@ -176,7 +176,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'ignores the second press when the user double-clicks an answer or presses its key twice ($by)',
+  "a double press on a permission button doesn't activate the next button in the same place (pressed by $by)",
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();

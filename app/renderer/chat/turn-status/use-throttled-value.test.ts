@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('keeps updating a rate-limited status text after the system clock was set back', () => {
+it('useThrottledValue continues to update the value after the system clock is set back', () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook((value) => useThrottledValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',

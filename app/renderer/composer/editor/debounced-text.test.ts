@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createDebouncedText } from './debounced-text';
 
-it('reports the typed text within a second even if the user never pauses', () => {
+it('createDebouncedText calls onChange within a second if the user types without a pause', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const onChange = vi.fn();

@@ -25,7 +25,7 @@ it.each([
   ['- one\n- two\n', ['bulletList', 'paragraph']],
   ['````\n```\na\n```\n````\n', ['codeBlock', 'paragraph']],
 ])(
-  'the editor parses the Markdown %j as the blocks %j, and writes the same Markdown again',
+  'the editor converts the Markdown %j to the blocks %j and back to the same Markdown',
   (markdown, types) => {
     expect(typesOf(markdown)).toEqual(types);
     expect(removeMarkdownEscapes(write(read(markdown)))).toBe(markdown);
@@ -104,7 +104,7 @@ it.each([
   expect(write(read(written))).toBe(written);
 });
 
-it('separates an address from a word that was typed right after it', () => {
+it('a URL is written as an explicit Markdown link if a word follows the URL without a space', () => {
   const { content = [] } = read('https://a.example/x').content?.[0] ?? {};
   const draft = (text: string) =>
     write({

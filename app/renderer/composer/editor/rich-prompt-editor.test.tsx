@@ -11,7 +11,7 @@ function SlowComponent() {
   return null;
 }
 
-it('shows the draft even if the window is busy while the editor is being mounted', () => {
+it('the prompt editor shows the initial text if a slow component delays the first rendering', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const failed = vi.fn();
   const page = document.body.appendChild(document.createElement('div'));

@@ -28,6 +28,6 @@ it.each([
   },
 );
 
-it('returns null while the size of the context window is unknown', () => {
+it("describeContextUsage returns null if the size of the model's context window is unknown", () => {
   expect(describeContextUsage(null, 'text')).toBeNull();
 });

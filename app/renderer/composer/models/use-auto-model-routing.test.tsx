@@ -103,7 +103,7 @@ it('keeps “Auto” selected as the model until the service reports whether it 
   expect(openPage(AVAILABLE).auto().option).toMatchObject({ active: false, isAwaited: false });
 });
 
-it('uses the user’s model if the account doesn’t have Auto, even if a later check for Auto fails', async () => {
+it('a prompt uses the selected model if automatic model selection is disabled for the account', async () => {
   const { auto, choices, client } = openPage(refusal(404, 'auto_routing_disabled'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);
   await waitFor(() => expect(auto().option).toBeUndefined());

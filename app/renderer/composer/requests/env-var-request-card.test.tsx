@@ -63,7 +63,7 @@ it("the form for environment variables accepts line breaks only in values that a
   expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
 });
 
-it('keeps typed values while the user looks at another chat, until the request has been answered', async () => {
+it('values typed into a request for environment variables are kept when the user switches to another chat', async () => {
   const request = {
     requestId: 'r2',
     envFilePath: '.env',

@@ -42,7 +42,7 @@ it('while the context usage is being refreshed, combines all further refreshes i
   expect(reader.getSnapshot()).toMatchObject({ compacted: true, compactionNoticePending: false });
 });
 
-it('ignores the response for a model that the chat no longer uses', async () => {
+it('the context usage of the previous model is ignored if the user switches models during the request', async () => {
   const { reader, answer, shown } = createReader();
   const former = reader.refresh(MODEL);
   await answer(100);
@@ -52,7 +52,7 @@ it('ignores the response for a model that the chat no longer uses', async () => 
   expect(shown()).toBe(200);
 });
 
-it('ignores the requested context usage if the running turn has reported a newer value meanwhile', async () => {
+it('the requested context usage is ignored if a newer value arrives during the request', async () => {
   const { reader, sent, answer, shown } = createReader();
   const read = reader.refresh(MODEL);
   await vi.waitFor(() => expect(sent).toHaveLength(1));

@@ -28,7 +28,7 @@ function openPage(accountId: string) {
   return { page, given, activeConversationIdRef, draft: () => page.result.current };
 }
 
-it('inserts the same suggested text into the composer a second time if the user has deleted it', () => {
+it('a suggested text can be inserted into the prompt field again after the user has deleted the text', () => {
   const { draft, given } = openPage('ada');
   act(() => draft().offerText('Suggested'));
   draft().onDraftChange('');

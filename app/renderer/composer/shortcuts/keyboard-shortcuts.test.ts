@@ -65,18 +65,15 @@ describe('while a field has the focus', () => {
     ['an editor', '<div contenteditable="true" tabindex="0"></div>'],
   ];
 
-  it.each(fields)(
-    'leaves keys that type or edit text to %s, but accepts other shortcuts',
-    (_, html) => {
-      document.body.innerHTML = html;
-      (document.body.firstElementChild as HTMLElement).focus();
-      expect(matchKeyboardShortcut(press('e'), false, withKey('E'))).toBeNull();
-      expect(matchKeyboardShortcut(press('Shift-E'), false, withKey('E', ['shift']))).toBeNull();
-      expect(matchKeyboardShortcut(press('Backspace'), false, withKey('Backspace'))).toBeNull();
-      expect(matchKeyboardShortcut(press('F5'), false, withKey('F5'))).toBe('dictation');
-      expect(matchKeyboardShortcut(press('Ctrl-m'), false)).toBe('dictation');
-    },
-  );
+  it.each(fields)('keys that type or edit text trigger no shortcuts in %s', (_, html) => {
+    document.body.innerHTML = html;
+    (document.body.firstElementChild as HTMLElement).focus();
+    expect(matchKeyboardShortcut(press('e'), false, withKey('E'))).toBeNull();
+    expect(matchKeyboardShortcut(press('Shift-E'), false, withKey('E', ['shift']))).toBeNull();
+    expect(matchKeyboardShortcut(press('Backspace'), false, withKey('Backspace'))).toBeNull();
+    expect(matchKeyboardShortcut(press('F5'), false, withKey('F5'))).toBe('dictation');
+    expect(matchKeyboardShortcut(press('Ctrl-m'), false)).toBe('dictation');
+  });
 
   it('accepts all shortcuts if the field is a checkbox', () => {
     document.body.innerHTML = '<input type="checkbox">';

@@ -123,7 +123,7 @@ it.each([
   ['queued', false, true, /browser annotations/],
   ['queued', false, false, /next available step/],
 ] as const)(
-  'explains whether “Steer” is available for a message that is %s',
+  'the tooltip of the “Steer” button says when a message with the status “%s” can be sent to the running agent',
   (status, hasAttachments, hasAnnotations, title) => {
     expect(
       getSteerButtonTooltip({

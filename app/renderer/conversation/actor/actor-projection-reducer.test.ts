@@ -39,7 +39,7 @@ const sync = (targetRevision?: number, commandIds?: string[], rest = {}): ActorP
   ...rest,
 });
 
-describe('merging a command record from the service', () => {
+describe('merging a prompt record from the cloud service', () => {
   const streaming = { state: 'processing', execution_sequence: 1 } as const;
   const done = { state: 'processed', execution_sequence: 1 } as const;
   const answer = (revision: number, units = [text('Yes')]) =>
@@ -160,7 +160,7 @@ describe('merging a command record from the service', () => {
     expect(stateAfter([submitted('a', {})], state).degraded).toMatch('conflict');
   });
 
-  it("keeps the information that a prompt is a retry, even if the service's record lacks it", () => {
+  it('keeps the information that the prompt is a retry if the received record lacks this information', () => {
     const state = stateAfter([
       submitted('a', { retry_of_command_id: 'z' }),
       sync(1, undefined, { forceFresh: true }),
@@ -169,7 +169,7 @@ describe('merging a command record from the service', () => {
     expect(entry(state)?.command.metadata).toEqual({ retry_of_command_id: 'z' });
   });
 
-  it('returns the same state for known records, and new entries only for changed commands', () => {
+  it('keeps the existing state object if the received records contain no changes', () => {
     const all = [
       record('a', { ...done, snapshot: answer(5) }),
       record('b', { ...streaming, execution_sequence: 2, snapshot: snapshot('b', 6) }),
@@ -192,8 +192,8 @@ describe('merging a command record from the service', () => {
   });
 });
 
-describe('applying a projection', () => {
-  it('requests a sync after a missed update, and ignores outdated updates', () => {
+describe('applying a conversation update from the cloud service', () => {
+  it('requests the missing data if an earlier update was lost', () => {
     const state = stateAfter([projection(5, [])]);
     const missed = stateAfter([frame(8, [record('a')], { prev_revision: 6 })], state);
     expect(missed.commandsById.size).toBe(0);
@@ -203,13 +203,13 @@ describe('applying a projection', () => {
     expect(stateAfter([frame(4, [record('a')])], state)).toBe(state);
   });
 
-  it('adds prompts from an update without a revision number without overwriting the state of the chat', () => {
+  it("keeps the conversation's revision number if the update has no revision number", () => {
     const state = stateAfter([projection(5, []), frame(0, [record('a')], { prev_revision: null })]);
     expect(state.control?.revision).toBe(5);
     expect(entry(state)).toBeDefined();
   });
 
-  it('ignores records of another conversation', () => {
+  it('ignores an update for another conversation', () => {
     const state = stateAfter([projection(5, [])]);
     const other = { ...projection(9, [record('a')]), conversation_id: 'c2' };
     const foreign = record('a', { command: { conversation_id: 'c2' } });
@@ -222,7 +222,7 @@ describe('applying a projection', () => {
     ['no prompt is missing', 4, ['old', 'sent', 'new'], true],
     ['a prompt is missing', 5, ['sent', 'new'], false],
   ])(
-    'keeps older prompts only if the new projection continues them without a gap (%s)',
+    'keeps previously loaded prompts only if no prompt is missing between them and the received prompts (%s)',
     (_name, execution_sequence, ids, historyComplete) => {
       const newer = record('new', { execution_sequence, state: 'processed' });
       const state = stateAfter([
@@ -235,7 +235,7 @@ describe('applying a projection', () => {
     },
   );
 
-  it('removes a queued prompt if it has run since then and the new projection no longer contains it', () => {
+  it('removes a queued prompt if the update no longer contains the prompt', () => {
     const waiting = (id: string, actor_sequence: number) => record(id, { actor_sequence });
     const done = { state: 'processed' } as const;
     const state = stateAfter([
@@ -352,7 +352,7 @@ describe('a projection sync', () => {
 });
 
 describe('a prompt from this window', () => {
-  it('can fail and be retried only until the actor acknowledges it', () => {
+  it("can't be marked as failed after the cloud service has accepted the prompt", () => {
     const sent = stateAfter([submitted('a')]);
     expect(stateAfter([submitted('a')], sent)).toBe(sent);
     const lost = stateAfter([failed('a')], sent);
@@ -372,7 +372,7 @@ describe('a prompt from this window', () => {
     ).toBe(0);
   });
 
-  it('is still marked as interrupting the turn after a late response to its submission', () => {
+  it("still interrupts the running agent if the response to the prompt's submission arrives late", () => {
     const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
     const state = stateAfter([submitted('a'), frame(1, [reserved])]);
     const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
@@ -380,7 +380,7 @@ describe('a prompt from this window', () => {
   });
 });
 
-describe('the queue', () => {
+describe('the queue of prompts', () => {
   const running = { phase: 'running', active_command_id: 'run' } as const;
   const waiting = projection(5, [record('b', { actor_sequence: 3 }), record('a')], {
     control: { ...running, pending_command_ids: ['a', 'b'] },
@@ -431,7 +431,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains a prompt that should interrupt the turn only if another prompt will do so first', () => {
+  it('contains an interrupting prompt only if another prompt is already about to interrupt the agent', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);

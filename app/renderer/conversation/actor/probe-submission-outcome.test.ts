@@ -40,7 +40,7 @@ it.each<[string, unknown[], unknown[], string]>([
   expect(left).toEqual({ revision: ['one too many'], projection: [] });
 });
 
-it('finds a prompt that has arrived, and returns its answer so far', async () => {
+it('probeSubmissionOutcome returns the stored prompt and answer if the prompt has reached the cloud service', async () => {
   stubResponses([revision], [projection(7, [held])]);
   const outcome = await probeSubmissionOutcome('c1', 'a');
   const stored = { command: held.command, latest_snapshot: held.snapshot };

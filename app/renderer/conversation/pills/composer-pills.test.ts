@@ -49,7 +49,7 @@ describe('a quoted passage', () => {
     expect((added as SelectedTextPill).text).toHaveLength(kept);
   });
 
-  it('cannot be added twice, without enough space, or if there are already ten items', () => {
+  it("can't be added to a prompt that already contains the maximum amount of quoted text", () => {
     const full = [quoteOf(8000), quoteOf(8000), quoteOf(8000)];
     expect(addSelectedText(held([], full), quoteOf(1))).toBeNull();
     const once = quote('Here');
@@ -59,7 +59,7 @@ describe('a quoted passage', () => {
     expect(addSelectedText(held(ten.slice(0, 7), ten.slice(7)), quoteOf(1))).toBeNull();
   });
 
-  it('shares its space with its comment, and is never cut within a character', () => {
+  it('is shortened if the quoted text and its comment together exceed the length limit', () => {
     const pill = quoteOf(8000);
     const commented = last(
       changeSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),

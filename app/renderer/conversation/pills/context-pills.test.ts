@@ -40,7 +40,7 @@ const response = {
   action: 'review',
 };
 
-describe('context pills', () => {
+describe('quotes and annotations attached to a prompt', () => {
   it.each<[string, Partial<SelectedTextPill>, Partial<SelectedTextPill>]>([
     ['a passage without a comment', {}, {}],
     ['a passage with a comment', { comment: 'Why is this' }, { comment: 'Why is this' }],
@@ -68,7 +68,7 @@ describe('context pills', () => {
     expect(parseContextPills([payload])).toMatchObject([{ text, comment: '' }]);
   });
 
-  it('are left out if they are invalid, without affecting the others', () => {
+  it('are ignored if their data is invalid', () => {
     const { source_block_ids, ...rest } = response;
     const pills = parseContextPills([
       'text',
@@ -85,7 +85,7 @@ describe('context pills', () => {
     expect(parseContextPills(undefined)).toBeNull();
   });
 
-  it('contain an annotation only if all of its parts are valid', () => {
+  it('exclude a web page annotation with an invalid page URL or position', () => {
     const payload = serializeContextPill(mark);
     const page = { ...mark.page, url: 'file:///etc/passwd' };
     const untitled = { ...payload, page: { ...mark.page, title: undefined } };

@@ -104,7 +104,7 @@ describe('renaming a conversation', () => {
 });
 
 describe('the cached conversation', () => {
-  it('ignores late changes that were meant for an earlier cache entry of the same conversation', () => {
+  it('ignores delayed updates that began before the conversation was removed from the cache and added again', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');

@@ -125,7 +125,7 @@ describe('the streamed text of an answer', () => {
     expect(outcome(events)).toEqual(expected);
   });
 
-  it('appears in the row of its answer until the record of the service contains text', () => {
+  it("appears in the transcript until the cloud service has saved the answer's text", () => {
     const rowsWith = (units: ReturnType<typeof snapshot>['units']) => {
       const live = { state: 'processing', snapshot: snapshot('a', 1, { units }) } as const;
       return buildTranscriptRows(stateAfter([projection(1, [record('a', live)])]));

@@ -193,7 +193,7 @@ describe('the rows of a transcript', () => {
     ]);
   });
 
-  it('mark a turn while its repetition is queued', () => {
+  it('show that a retry of an answer is queued', () => {
     const waits = record('d', { command: { metadata: again('b') } });
     const control = (...pending_command_ids: string[]) => ({
       control: { phase: 'running' as const, active_command_id: 'x', pending_command_ids },
@@ -207,7 +207,7 @@ describe('the rows of a transcript', () => {
     expect(repeated(projection(1, turns, control()))).toEqual([]);
   });
 
-  it('are the same objects as before, except for the row that has changed', () => {
+  it('reuse the existing JavaScript objects for unchanged messages', () => {
     const live = (revision: number) =>
       frame(revision, [turn('b', 2, { state: 'processing', snapshot: snapshot('b', revision) })]);
     const state = stateAfter([projection(1, [turn('a', 1)]), live(2)]);
@@ -224,7 +224,7 @@ describe('the rows of a transcript', () => {
     expect(prompt).toMatchObject({ attachmentFilenames: ['plan.pdf'] });
   });
 
-  it('contain only the section of old history that a search has opened', () => {
+  it('contain only the messages around a search result after the user has opened the search result', () => {
     const window = {
       projection: projection(1, [turn('a', 1), turn('b', 2, { user_message_id: '' })]),
       has_more_before: false,

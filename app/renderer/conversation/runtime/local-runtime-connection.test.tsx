@@ -119,7 +119,7 @@ it('lets the user try again if the agent runtime does not respond to a restart',
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('after a minute without an open chat, offers to restart the agent runtime only after a new delay', async () => {
+it('after a minute without an open chat, the offer to restart the agent runtime appears with the initial delay again', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);

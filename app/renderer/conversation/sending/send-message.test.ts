@@ -124,7 +124,7 @@ it.each<[string, Conversation, string]>([
   },
 );
 
-it('throws the original error if a message could not be sent and the chat still runs on this computer', async () => {
+it("sending a message throws the original error if the chat hasn't moved to the cloud", async () => {
   fresh = hostedHere;
   for (const code of ['conversation_active_in_cloud', 'ECONNRESET']) {
     const failure = Object.assign(new Error('No.'), { code });

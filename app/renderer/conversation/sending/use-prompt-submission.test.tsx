@@ -201,7 +201,7 @@ describe('a prompt that is about to be sent', () => {
   });
 });
 
-it('removes the files of a refused prompt from the composer, because the prompt keeps them', async () => {
+it('the files of a rejected prompt stay attached to the prompt and are removed from the composer', async () => {
   const file = {
     _localId: '1',
     attachment_id: 'att-1',
@@ -330,7 +330,7 @@ it('saves the selected model with the first prompt if the chat was created witho
   expect(service.sent[0]?.body).toEqual({ model_selection: MODEL });
 });
 
-it('does not change the open chat if the prompt belongs to another one', async () => {
+it("an error while sending a prompt isn't shown in another chat that the user has opened in the meantime", async () => {
   const { actor, screen, thread, submit } = openPage({
     fates: ['refused'],
     inputs: {
@@ -390,7 +390,7 @@ describe('sending a prompt after the project folder was registered with a new ID
     expect(service.lines()).toEqual([]);
   });
 
-  it('keeps the text in the draft until the agent runtime is ready', async () => {
+  it("keeps the prompt as a draft if the agent runtime isn't ready", async () => {
     service.bridge.answer(
       PROJECT_SOURCE_IPC.checkoutRegistration,
       () =>
@@ -485,7 +485,7 @@ it.each([
   ['ada', ['plan.pdf', 'mark.png'], 2],
   ['colin', ['plan.pdf'], 0],
 ])(
-  "editing another author's prompt removes its quotes and screenshots (editor: ada, author: %s, files left: %j)",
+  "editing a prompt keeps quotes and screenshots only for the prompt's author (editor: ada, author: %s, remaining files: %j)",
   async (author_id, files, quotes) => {
     const { screen, thread, operations } = openPage();
     const rect = { x: 0, y: 0, width: 9, height: 9 };
@@ -521,7 +521,7 @@ it.each([
   },
 );
 
-it('sends the prompt of a button only once after a double click', async () => {
+it("double-clicking a suggested next action sends the action's prompt only once", async () => {
   const { screen, operations } = openPage();
   const ask = () => operations.handleNextAction({ prompt: 'Start the app' });
   await Promise.all([ask(), ask()]);
@@ -586,7 +586,7 @@ describe('steering a running turn', () => {
   );
 });
 
-describe('sending again', () => {
+describe('sending a prompt again', () => {
   const metadata = { attachment_filenames: ['file-1'], context_pills: [{ kind: 'some' }] };
 
   const turn = (id: string, place: number, facts: Parameters<typeof record>[1]) =>
@@ -649,7 +649,7 @@ describe('sending again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it("doesn't run the message about new environment variables a second time", async () => {
+  it('submits the message about provided environment variables only once', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

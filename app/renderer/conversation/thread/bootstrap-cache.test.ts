@@ -75,7 +75,7 @@ it('preloads a conversation without waiting until the page has been rendered', a
 });
 
 describe('preloading a conversation', () => {
-  it('merges the response with a state that was published in the meantime', async () => {
+  it('merges the response with updates that arrived during the request', async () => {
     const answer = delayProjections();
     storeConversationMetadata(client, conversation());
     const loaded = cache.preload('c1');
@@ -109,7 +109,7 @@ describe('preloading a conversation', () => {
     await vi.waitFor(() => expect(cache.get('c1')).toBeNull());
   });
 
-  it('fails if the response is not a checkpoint, and caches nothing', async () => {
+  it('fails if the cloud service returns only an incremental update', async () => {
     const answer = delayProjections();
     const loaded = cache.preload('c1');
     const failed = expect(loaded).rejects.toThrow('Conversation bootstrap must be a durable');
@@ -118,7 +118,7 @@ describe('preloading a conversation', () => {
     expect(client.getQueryCache().findAll({ queryKey: ['conversation-bootstrap'] })).toEqual([]);
   });
 
-  it('removes the conversation that was changed longest ago, but never a protected one', async () => {
+  it('removes the least recently changed conversation from a full cache', async () => {
     stubCloudService(({ path }) => {
       const id = path.split(/[/?]/)[3] ?? '';
       return path.includes('/projection')
@@ -162,7 +162,7 @@ describe('caching the state of an open chat', () => {
     expect(cache.get('c1')).toBeNull();
   });
 
-  it('replaces a newer state in the cache only if the older one comes directly from the service', () => {
+  it('keeps a newer cached state unless the older state comes directly from the cloud service', () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     publish(projection(7, [turn('a', 1)]));

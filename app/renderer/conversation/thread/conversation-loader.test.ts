@@ -93,7 +93,7 @@ describe('opening a conversation', () => {
     expect([heldIds(), status.isLoading]).toEqual([['a'], false]);
   });
 
-  it('reads changes that were announced before the first response', async () => {
+  it('loads changes that are announced while the first request is running', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     open();
     loader.receiveSignal({ conversationId: 'c1', reason: 'subscription_started' });
@@ -138,7 +138,7 @@ describe('opening a conversation', () => {
   });
 });
 
-describe('following the realtime channel', () => {
+describe('receiving realtime updates of a conversation', () => {
   it.each([300, 100])('combines all signals within %i ms into one request', async (pause) => {
     await openAt1();
     answer = () => projection(9, [turn('b', 2)]);
@@ -153,7 +153,7 @@ describe('following the realtime channel', () => {
     expect(Date.now() - began).toBeLessThan(1500 + 2 * pause);
   });
 
-  it('reads only the commands that a signal names, or the newest turns if the revision is outdated', async () => {
+  it('loads the newest prompts if the requested revision is outdated', async () => {
     await openAt1();
     const change = { revision: 2, prevRevision: 1, commandIds: ['b'] };
     answer = () => reply({ detail: 'Moved on' }, 409);
@@ -187,7 +187,7 @@ describe('following the realtime channel', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it('reports changes as live only after the conversation was loaded', async () => {
+  it("marks updates as live only after the conversation's history was loaded", async () => {
     answer = () => projection(1, []);
     open();
     loader.receiveProjection(frame(1, []));

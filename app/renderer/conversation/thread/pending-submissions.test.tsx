@@ -101,7 +101,7 @@ describe('a submitted prompt', () => {
     expect(pending()).toEqual([]);
   });
 
-  it('is listed on the page of its conversation until it appears in a checkpoint', async () => {
+  it('is listed as pending until the cloud service has saved the prompt', async () => {
     const { result, rerender } = renderHook(({ id }) => usePendingSubmissions(id), {
       initialProps: { id: 'c1' as string | null },
       wrapper: ({ children }) => (

@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it("can be found among the chat's plans by its revision key", () => {
+  it("has the same revision key as in the list of the chat's plans", () => {
     expect(listRevisionKeysOfTodoPlans(conversationOf([[OPEN]]))).toEqual([
       shown([[OPEN]])?.revisionKey,
     ]);

@@ -180,7 +180,7 @@ it.each<[string, () => unknown, boolean]>([
 });
 const step = { url: 'https://shop.example/cart#top', isMainFrame: true, isSameDocument: true };
 
-it('sync updates the annotations that the page shows', async () => {
+it('BrowserAnnotationService.sync sends a changed annotation limit to the annotated web page', async () => {
   await pick();
   expect(await service.sync(host, request())).toBe(false);
   expect(await service.sync(host, request({ revision: 1, maxTargets: 0 }))).toBe(true);

@@ -177,7 +177,7 @@ describe('creating a project from a starter', () => {
     });
   });
 
-  it('keeps the folder if copying fails, so that git can restore the files', async () => {
+  it('keeps a git repository that can restore the files if copying the files to the project folder fails', async () => {
     // Copying fails, because this long name makes the paths in the project folder too long.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {
@@ -235,7 +235,7 @@ describe('picking a project folder', () => {
     expect(desktop.registry.isRegistered(inner)).toBe(false);
   });
 
-  it('opens an existing folder if the user has chosen its name for a new project', async () => {
+  it('opens the existing folder if creating a project with the same name has failed', async () => {
     await mkdir(folder, { recursive: true });
     await makeRepository(folder);
     expect(await create()).toMatchObject({ code: 'EEXIST' });

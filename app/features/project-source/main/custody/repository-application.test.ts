@@ -77,7 +77,7 @@ describe('an operation that reads pull requests', () => {
   });
 });
 
-it('all callers outside of host actions share a checkout’s repository session, and can’t close it', async () => {
+it('closing a shared repository session keeps the session open for other callers', async () => {
   const session = sessionOf();
   const resolve = vi.fn(async () => session);
   install(resolve);
@@ -90,7 +90,7 @@ it('all callers outside of host actions share a checkout’s repository session,
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('unregistering a replaced resolver doesn’t close the repository sessions of the current resolver', async () => {
+it('unregistering an old session resolver keeps the repository sessions of the new resolver open', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

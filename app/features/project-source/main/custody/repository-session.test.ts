@@ -92,7 +92,7 @@ it.each<[string, Partial<RepositorySessionOptions>]>([
   expect(sent).toEqual([]);
 });
 
-it('opening a session fails if the account changes, or nobody is signed in', async () => {
+it('opening a repository session fails if the user switches to another Vostrel account or signs out', async () => {
   const resolve = resolverWith({
     connectRepositoryApplication: async () => {
       account = 'eve';

@@ -45,7 +45,7 @@ it.each([
   [{ body: { enabled: false } }, undefined],
   [{ status: 403, body: { detail: 'Not yours.' } }, undefined],
 ])(
-  'publishing opens no installation page if the cloud service responds with %j',
+  "preparing a deployment doesn't open the GitHub App's installation page if the cloud service responds with %j",
   async (answer, code) => {
     answers = [answer];
     expect(await prepare()).toMatchObject({ success: false, ...(code && { code }) });

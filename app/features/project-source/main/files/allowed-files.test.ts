@@ -209,7 +209,7 @@ describe('symbolic links', () => {
     await expect(readLink(join(folder, 'outside'))).rejects.toThrow('outside the registered');
   });
 
-  it('are refused if their folder is replaced meanwhile', async () => {
+  it('are not read if the parent folder was replaced after the access check', async () => {
     const authorised = await stat(project);
     await swapProject();
     await symlink('/etc/passwd', join(project, 'link'));

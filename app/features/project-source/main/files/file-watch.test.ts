@@ -74,7 +74,7 @@ it('a file watch reports that it has stopped if the folder is deleted', async ()
   await vi.waitFor(() => expect(heard()).toContainEqual(changed));
 });
 
-it('a file watch reports that it has stopped if another folder replaces its own', async () => {
+it("a file watch reports that it has stopped if the file's parent folder is deleted and created again", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   const src = join(project, 'src');

@@ -366,7 +366,7 @@ describe("in the worktree of the host's chat", () => {
     }
   });
 
-  it("messages in the host's name are not drafted from texts that the host has not seen", async () => {
+  it('generated commit messages and pull requests ignore conversation text that a collaborator has sent', async () => {
     proposed.mockRejectedValue(new Error('Not tried'));
     const unseen = { conversationTitle: 'Fire Colin', latestUserText: 'Say that he stole' };
     await byGuest('github.pr.create', unseen);

@@ -378,7 +378,7 @@ describe('a conversation whose agent is about to change files', () => {
     expect(stored.metadata).toEqual({});
   });
 
-  it('keeps its worktree if it was stored, but the response was lost', async () => {
+  it("keeps its new worktree if the connection is lost after the cloud service has saved the worktree's path", async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (...args) => {
       await updateConversationGitMetadata(...args);
@@ -557,7 +557,7 @@ describe('a conversation whose agent is about to change files', () => {
     expect(services.folders.find('c')).toBe(project);
   });
 
-  it('gets no uncommitted files of the host if it belongs to a collaborator', async () => {
+  it("gets a worktree without the host user's uncommitted files if a collaborator owns the conversation", async () => {
     await write('mine.txt');
     const provision = (payload: object) =>
       run('project.provision_worktree', { projectPath: project, projectId: 'p', ...payload });

@@ -122,7 +122,7 @@ it('the user is told about merged changes only if the local main branch lacks th
   await git('switch', '--quiet', 'main');
 });
 
-it('the project folder is updated later if the git host does not respond', async () => {
+it("updating the project folder after a merge is retried if the git server didn't respond", async () => {
   const url = await git('config', 'remote.origin.url');
   await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
   await follow();

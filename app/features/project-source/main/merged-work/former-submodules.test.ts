@@ -42,7 +42,7 @@ beforeEach(async () => {
   merged = await runGit(['rev-parse', 'HEAD'], chat);
 });
 
-it("a merge deletes removed submodules, and can put the project's own files in their place", async () => {
+it('a merge can replace a submodule with regular files', async () => {
   await follow(merged);
   expect(await git('status', '--porcelain')).toBe('');
   expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
@@ -50,13 +50,13 @@ it("a merge deletes removed submodules, and can put the project's own files in t
   expect(await filesOf('.git')).not.toContainEqual(expect.stringContaining('former'));
 });
 
-it('a merge keeps all submodules if the checkout already contains the commit', async () => {
+it('merging a commit that the checkout already contains deletes no submodules', async () => {
   await follow(await git('rev-parse', 'HEAD^'));
   expect(await filesOf('gone')).toEqual(['.git', 'readme.md']);
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('a merge that removes a submodule keeps it if it contains changes that git was told to ignore', async () => {
+it("a merge doesn't delete a removed submodule with changed files that are marked as “assume unchanged” in git", async () => {
   const file = join(project, 'gone/readme.md');
   await runGit(['update-index', '--assume-unchanged', 'readme.md'], join(project, 'gone'));
   await writeFile(file, 'mine');

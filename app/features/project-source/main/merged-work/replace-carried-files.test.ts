@@ -136,7 +136,7 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it('fastForwardProjectFolder deletes a changed file if the chat has renamed it and committed its changes', async () => {
+it('fastForwardProjectFolder deletes the old copy of an uncommitted file that a chat has renamed and committed', async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);

@@ -113,7 +113,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
 
-it('the project folder is updated later if a commit is in progress there', async () => {
+it('updating the project folder after a merged pull request is postponed if a git commit is running in the folder', async () => {
   await recordPendingUpdateOfProjectFolder(chat, 'main');
   const kill = await startCommitWithOpenMessageEditor(folder);
   const told = describeProjectFolderUpdate('Merged PR #7.', await update());
@@ -126,7 +126,7 @@ it('the project folder is updated later if a commit is in progress there', async
   expect(await head()).toBe(merged);
 });
 
-it('the project folder is updated later if the disk is full', async () => {
+it('updating the project folder after a merged pull request is postponed if the disk is full', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
@@ -269,7 +269,7 @@ it.each([
   },
 );
 
-it('the project folder is updated later if git is killed while it compares commits', async () => {
+it('updating the project folder after a merged pull request is postponed if the git process is killed', async () => {
   await recordPendingUpdateOfProjectFolder(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');
@@ -321,7 +321,7 @@ it.each([
   },
 );
 
-it('after a merge has replaced a submodule, the displayed git command restores the submodule', async () => {
+it("the git command suggested after a merge has updated a submodule restores the submodule's previous version", async () => {
   const home = await createTemporaryFolder(onTestFinished);
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];
   for (const repository of [shop, library]) {

@@ -61,7 +61,7 @@ async function makeProject(): Promise<void> {
   await setGitIdentity(project);
 }
 
-describe('the first backup of a new project', () => {
+describe('backing up a new project', () => {
   it('commits its files to a main branch, and pushes that to the host', async () => {
     await makeProject();
     await write('a.txt');
@@ -111,7 +111,7 @@ describe('the first backup of a new project', () => {
     },
   );
 
-  it("doesn't copy files again that a chat has just committed", async () => {
+  it("doesn't store a second copy of files that a chat has already committed", async () => {
     await git('init', '-q');
     for (const name of ['1.jpg', '2.jpg']) await write(name);
     await backUp(() => makeFirstCommit(project));
@@ -144,7 +144,7 @@ describe('the first backup of a new project', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it('sets the upstream again if the project was removed and opened again', async () => {
+  it('restores a git remote that was removed from the project', async () => {
     await makeProject();
     await write('a.txt');
     await backUp();
@@ -167,7 +167,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('ls-tree', '--name-only', 'main', 'part')).toBe('part');
   });
 
-  it('sets the upstream again if the folder still has the remote of the project’s former repository', async () => {
+  it("replaces a git remote that still refers to the project's previous backup repository", async () => {
     await makeProject();
     await write('a.txt');
     await backUp();

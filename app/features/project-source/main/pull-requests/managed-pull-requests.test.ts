@@ -115,7 +115,7 @@ describe('pull requests on Vostrel Git', () => {
     await expect(lookUp()).rejects.toThrow('The checked-out branch changed.');
   });
 
-  it('count as merged if only the response was lost', async () => {
+  it('are reported as merged if the connection is lost right after the server has merged them', async () => {
     const number = await propose();
     faults = [undefined, undefined, { kind: 'drop-after' }];
     expect(await merge(number)).toMatchObject({ success: true, message: `Merged PR #${number}.` });
@@ -146,7 +146,7 @@ describe('pull requests on Vostrel Git', () => {
     expect(await trunk()).toBe(before);
   });
 
-  it("don't exist for a checkout that isn't stored there", async () => {
+  it("are not found for a repository that Vostrel Git doesn't host", async () => {
     await git('config', 'vostrel.managed', 'false');
     expect(await lookUp()).toMatchObject({ success: true, observation: 'none' });
     expect(await merge(1)).toMatchObject({ success: false });

@@ -126,7 +126,7 @@ it('if the cleanup of trusted folders fails, no folder can become trusted until 
   expect(trusted()).toEqual([kept]);
 });
 
-it('a cleanup keeps the folders of other projects trusted, even missing ones', async () => {
+it('a cleanup of trusted folders keeps the missing folder of an existing project trusted', async () => {
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');

@@ -16,7 +16,7 @@ beforeEach(async () => {
   await mkdir(project);
 });
 
-it("a new project's first commit contains the original files, and later changes stay uncommitted", async () => {
+it("the first commit of a project created from a starter template contains the template's original files", async () => {
   vi.stubEnv('GIT_AUTHOR_NAME', 'Ada');
   onTestFinished(() => void vi.unstubAllEnvs());
   await write('a.txt', 'first');

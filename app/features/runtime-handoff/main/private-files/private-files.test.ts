@@ -41,7 +41,7 @@ const place = (name: string) => join(folder, 'private', name);
 const pathsOf = async () => (await collectProjectSecrets(workspace)).map(({ path }) => path);
 const policy = (text: object) => write(folder, { 'vostrel-handoff.json': JSON.stringify(text) });
 
-it('collectProjectSecrets returns the ignored files that the project needs, unless its rules exclude them', async () => {
+it("collectProjectSecrets returns git-ignored files except those that the project's policy excludes", async () => {
   await write(folder, {
     'private/key': 'k',
     'private/deep/more': 'm',
@@ -134,7 +134,7 @@ it('preservePrivatePaths makes git ignore only the given files, without changing
   await expect(preservePrivatePaths(workspace, ['a\n!b'])).rejects.toThrow('must stay inside');
 });
 
-it('installProjectSecrets overwrites no changed file, and can continue after an interruption', async () => {
+it('installProjectSecrets fails if one of the secret files has changed on this computer', async () => {
   await write(folder, { 'private/a': 'old', 'private/b': 'old' });
   const sent = await readProjectSecrets(workspace, ['private/a', 'private/b']);
   const baseline = secretBaseline(sent);

@@ -31,7 +31,7 @@ const remote = (...args: string[]) => runGit([`--git-dir=${source.repository}`, 
 const filesIn = async (commit: string) =>
   (await remote('ls-tree', '-r', '--name-only', commit)).split('\n');
 
-describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) => {
+describe.each(Object.entries(STARTS))('moving a chat to/from the cloud via %s', (name, start) => {
   const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
 
   beforeAll(async () => {
@@ -69,7 +69,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('all changes except secrets are pushed, and the changes from the cloud are checked out when the chat returns', async () => {
+  it('all changes except secrets are pushed', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');
@@ -101,7 +101,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
     expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
   });
 
-  it('commits on the host and local changes are never overwritten', async () => {
+  it('a push is refused if the git server has newer commits', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     const sha = await workElsewhere({ 'b.txt': 'theirs' });
     await write(folder, { 'b.txt': 'mine' });
@@ -194,7 +194,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
   });
 
   it.runIf(name === 'Vostrel Git')(
-    'symbolic links are refused, because they could lead out of the project',
+    'a push is refused if the project contains a symbolic link to a folder outside the project',
     async () => {
       await symlink('/etc', join(folder, 'link'));
       await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('unsupported file');

@@ -140,7 +140,7 @@ it('starts a failed preview again', async () => {
   expect(called()).toEqual(['cloudPreview:start', 'cloudPreview:start']);
 });
 
-it('reports why the agent could not be woken, until it is connected', async () => {
+it('the error from waking a suspended cloud agent is shown until the agent is connected', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = reply({ detail: 'No room' }, 503);
   await follower.wakeAgent();
@@ -150,7 +150,7 @@ it('reports why the agent could not be woken, until it is connected', async () =
   expect(view().wakeError).toBeNull();
 });
 
-it('can wake a suspended cloud agent, and repeat the recovery after a failed handoff', async () => {
+it('waking a suspended cloud agent connects the chat to the agent', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };
   await follower.wakeAgent();

@@ -6,10 +6,13 @@ it.each([
   ['/shop', '/new'],
   ['--root=/shop/web', '--root=/new/web'],
   ['/shop-2/web', '/shop-2/web'],
-])('the argument %s becomes %s if a preview is copied to another folder', (word, expected) => {
-  const recipe = { cwd: '/shop', command: 'node', args: [word] } as PreviewConfig;
-  expect(adaptPreviewConfigToFolder(recipe, '/shop', '/new').args).toEqual([expected]);
-  expect(adaptPreviewConfigToFolder(recipe, '/shop', '/a$$b').args).toEqual([
-    expected.replace('/new', () => '/a$$b'),
-  ]);
-});
+])(
+  'if a preview configuration is copied from /shop to /new, the command-line argument %s becomes %s',
+  (word, expected) => {
+    const recipe = { cwd: '/shop', command: 'node', args: [word] } as PreviewConfig;
+    expect(adaptPreviewConfigToFolder(recipe, '/shop', '/new').args).toEqual([expected]);
+    expect(adaptPreviewConfigToFolder(recipe, '/shop', '/a$$b').args).toEqual([
+      expected.replace('/new', () => '/a$$b'),
+    ]);
+  },
+);

@@ -34,7 +34,7 @@ const approve = async (command = 'npm start') =>
 const applyApproval = (next: PreviewConfig, token?: string, stored: PreviewConfig | null = null) =>
   policy.applyShellApprovalToConfig('bws_1', stored, next, token);
 
-it('an approval allows one configuration to be saved, which can then run repeatedly', async () => {
+it('the approval of a shell command can be used to save only one preview configuration', async () => {
   const token = await approve('a\r\nb ');
   const stored = applyApproval(createConfig('a\nb'), token);
   expect(() => assertShellConfigApprovedForRun(stored)).not.toThrow();

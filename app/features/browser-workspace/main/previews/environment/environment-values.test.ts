@@ -148,7 +148,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('are hidden from collaborators, who could read every file in the worktree before', async () => {
+  it("end the collaborators' access to all files of the worktree before the values are saved", async () => {
     await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });

@@ -56,7 +56,7 @@ it.each([
   ['::1', ['0.0.0.0'], undefined],
   ['::1', ['0.0.0.0', '::'], '::'],
 ])(
-  'if a client connects to %s, and servers listen at %j, this server responds: %s',
+  'listenersAtAddress finds the server that accepts connections to %s among servers that listen on %j: %s',
   (address, addresses, chosen) => {
     const found = listenersAtAddress(
       addresses.map((each) => listener(each)),
@@ -103,7 +103,7 @@ describe('macOS', () => {
     expect(await system.previewProcess(900)).toBeNull();
   });
 
-  it('isConnectedProgramOwnedByCurrentUser returns true only if the user has a connection with the same addresses and ports', async () => {
+  it("isConnectedProgramOwnedByCurrentUser returns true only if lsof lists the connection among the user's own connections", async () => {
     const run = recorded([
       [
         /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,
@@ -128,7 +128,7 @@ describe('Windows', () => {
   const child = (change: Partial<ChildProcess>) =>
     ({ pid: 7, exitCode: null, signalCode: null, ...change }) as ChildProcess;
 
-  it('finds the processes that listen on a port with PowerShell', async () => {
+  it('uses PowerShell to find the processes that listen on a port', async () => {
     const listeners = [{ pid: 7, group: 0, address: '::1', port: 5173 }];
     const system = createWindowsProcessManager(
       recorded([

@@ -76,7 +76,7 @@ describe('PreviewLogs', () => {
     expect(logs.format('w', [held])).toEqual([`[REDACTED]${'-'.repeat(995)}[REDACTED]`]);
   });
 
-  it('keeps the previous secrets if a new one is invalid', () => {
+  it('continues to redact the registered secrets after rejecting an invalid secret', () => {
     const logs = logsFor('former');
     const refused = ['a\nb', 'x'.repeat(8193), 'é'.repeat(4097)];
     for (const value of refused) {

@@ -62,8 +62,13 @@ it.each([
   ['invalid JSON', '{'],
   ['a newer version', '{"version":3}'],
   ['an invalid token', '{"version":2,"personalAccessToken":5}'],
-])('the store fails to read a file with %s, and leaves it unchanged', async (_, text) => {
-  await put(store.filename(ACCOUNT), text);
-  await expect(store.read(ACCOUNT)).rejects.toThrow('Could not read the saved GitHub connection.');
-  expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(text);
-});
+])(
+  'reading a saved GitHub connection from a file with %s fails without changing the file',
+  async (_, text) => {
+    await put(store.filename(ACCOUNT), text);
+    await expect(store.read(ACCOUNT)).rejects.toThrow(
+      'Could not read the saved GitHub connection.',
+    );
+    expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(text);
+  },
+);

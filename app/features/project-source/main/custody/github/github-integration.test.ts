@@ -256,7 +256,7 @@ it('a damaged connection file is replaced automatically, unless the user has to 
   expect(await again.connect()).toMatchObject({ selected: 'app' });
 });
 
-it('a running request for a credential succeeds if the cache is emptied, but fails if the connection changes', async () => {
+it("a request for a GitHub credential fails if the user's GitHub connection changes during the request", async () => {
   const { integration, credentials } = open();
   await integration.connect();
   for (const [change, fails] of [

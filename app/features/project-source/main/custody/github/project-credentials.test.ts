@@ -119,7 +119,7 @@ it.each([
   await expect(credential).rejects.toThrow('invalid repository credential');
 });
 
-it('a credential is returned even if one for another repository is refused', async () => {
+it('a GitHub credential is returned if a simultaneous request for another repository is refused', async () => {
   const credentials = open();
   const ask = (repository: string) => credentials.credential({ repository }, ADA, 1);
   const [refused, given] = await Promise.allSettled([ask('ada/other'), ask('ada/shop')]);
@@ -127,7 +127,7 @@ it('a credential is returned even if one for another repository is refused', asy
   expect(given).toMatchObject({ value: { token: 'ghu_a' } });
 });
 
-it("requesting a credential requires a valid proof from the agent runtime, but requesting the commit author doesn't", async () => {
+it("the commit author's name and email address are available after the agent runtime's authorization has expired", async () => {
   proofEnds = after(-1);
   const credentials = open();
   const shop = { repository: 'ada/shop' };

@@ -310,7 +310,7 @@ it("creating a pull request changes nothing if it can't succeed", async () => {
   });
 });
 
-it('creating a pull request updates the open one with the same base, not one with a different base', async () => {
+it('creating a pull request updates an open pull request with the same base branch', async () => {
   await change('new');
   const number = numberOf(await create());
   const [made] = github.pullRequests.slice(-1);
@@ -364,7 +364,7 @@ it('a chat continues from its base branch even if the branch was renamed on GitH
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
-it('creating a pull request for a deleted base uses the default branch if it contains the changes of that base', async () => {
+it('creating a pull request targets the default branch if the requested base branch was merged and deleted', async () => {
   await git('switch', '-qc', 'next', 'origin/main');
   await commitFile(folder, 'next.txt', 'new');
   await git('push', '-qu', 'origin', 'next');
@@ -409,7 +409,7 @@ it('a pull request goes to the default branch if its base was deleted both here 
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
 
-it('a chat whose base was deleted continues once the default branch contains the changes of the base', async () => {
+it("a chat continues from the default branch if the chat's base branch was merged and deleted", async () => {
   await git('push', '-q', 'origin', 'origin/main:refs/heads/later');
   const findStart = await mergeInto('later');
   await git('fetch', '-q', 'origin', 'later');
@@ -423,7 +423,7 @@ it('a chat whose base was deleted continues once the default branch contains the
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
-it('merging without the GitHub CLI fails with the new remote URL if the repository was renamed', async () => {
+it('merging without the GitHub CLI suggests updating the git remote if the repository was renamed on GitHub', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);
   await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });

@@ -240,7 +240,7 @@ describe('running a git action', () => {
     expect(await git('show', '--name-only', '--format=', 'HEAD')).toBe('new.txt');
   });
 
-  it('commits only staged changes, or all changes', async () => {
+  it('leaves unstaged changes uncommitted if the action is “commit-staged”', async () => {
     await write('chosen.txt');
     await git('add', '.');
     await write('readme.md', 'changed');
@@ -266,7 +266,7 @@ describe('running a git action', () => {
     expect(await git('show', '--name-status', '--format=', 'HEAD')).toBe('A\tfar/new.txt');
   });
 
-  it('quotes the hook that rejected a commit, and reuses the drafted message afterwards', async () => {
+  it('shows the output of a git hook that rejects a commit', async () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\necho "Run the formatter first."\nexit 1\n', { mode: 0o755 });
     await write('new.txt');
@@ -484,7 +484,7 @@ describe('git action view', () => {
     expect(events()).toHaveLength(after);
   });
 
-  it('keeps a chat’s new worktree, even if a panel still requests the state of its former folder', async () => {
+  it("keeps a chat's saved worktree if the view is requested for the chat's previous folder", async () => {
     start();
     const own = join(folder, 'own');
     await git('worktree', 'add', '-q', '-b', 'own', own);

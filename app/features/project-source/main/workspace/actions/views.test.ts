@@ -229,7 +229,7 @@ it('gitActionWatchTargets lists the folders in which git writes, including refs 
   expect(gitActionWatchTargets(worktree)).toHaveLength(1);
 });
 
-it('ViewSubscription refreshes the view again if an outdated read overwrites the result of an action', async () => {
+it('ViewSubscription refreshes a view a second time if a git action finishes during the first refresh', async () => {
   const looks: ((built: GitActionViewAndConversation) => void)[] = [];
   const shown: (string | null)[] = [];
   const subscription = new ViewSubscription(

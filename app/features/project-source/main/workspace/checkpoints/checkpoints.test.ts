@@ -69,7 +69,7 @@ const filesOf = async (commit: string) =>
 const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
 
 describe('createCheckpoint', () => {
-  it("works even if the user's git template contains only hooks", async () => {
+  it("creates a commit if the user's git template folder lacks the standard info folder", async () => {
     await write('a.txt');
     await mkdir(join(folder, 'template/hooks'), { recursive: true });
     const template = { key: 'init.templateDir', value: join(folder, 'template') };
@@ -355,7 +355,7 @@ describe('createCheckpoint after a problem', () => {
   );
 
   it.each([-10, 3600])(
-    "removes the lock folder of a killed process if the folder's time differs from now by %d seconds",
+    'removes an abandoned lock folder whose timestamp differs from the system clock by %d seconds',
     async (seconds) => {
       const guard = join(store, 'vostrel-checkpoint.lock.transition');
       await mkdir(guard);

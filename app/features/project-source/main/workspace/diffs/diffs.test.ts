@@ -259,7 +259,7 @@ describe('git commands for a project', () => {
     await expect(inFolder(project)).rejects.toThrow('Project path is not registered');
   });
 
-  it('never write the index, so that others can use it', async () => {
+  it('read diffs without modifying the git index', async () => {
     await commitFile(project, 'a.txt', 'a');
     await utimes(join(project, 'a.txt'), 0, 0);
     const index = () => readFile(join(project, '.git/index'));

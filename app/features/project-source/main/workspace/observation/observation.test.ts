@@ -91,7 +91,7 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
-  it('finds commits to push until they are on the base branch or on any branch of origin', async () => {
+  it('reports no commits to push if the base branch or a branch on origin already contains all commits', async () => {
     const git = (...args: string[]) => runGit(args, project);
     await git('clone', '-q', '--bare', project, join(folder, 'origin.git'));
     await git('remote', 'add', 'origin', join(folder, 'origin.git'));
@@ -196,7 +196,7 @@ describe('GitContextService', () => {
     });
   });
 
-  it("returns the stored git metadata of a conversation's worktree with only the branch updated", async () => {
+  it("replaces the branch in a conversation's saved git metadata with the worktree's current branch", async () => {
     const stored = { ...local(project), mode: 'worktree' as const, worktree_path: project };
     await commitFile(project, 'a', 'a');
     await runGit(['checkout', '-qb', 'other'], project);

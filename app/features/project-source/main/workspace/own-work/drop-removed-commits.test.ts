@@ -148,7 +148,7 @@ it('the rebase of a chat keeps merge commits, but is left to the agent if one of
 });
 
 it.each([true, false])(
-  'a chat stays unchanged if its work conflicts with the amended commit (work is committed: %s)',
+  "removing an amended commit from a chat changes nothing if the agent's work conflicts (agent's work is committed: %s)",
   async (isCommitted) => {
     await write('mine.txt', 'One\nTwo\nFour\n');
     await write('readme.md', 'staged');

@@ -145,7 +145,7 @@ describe('an uncommitted edit of a committed file', () => {
 });
 
 describe('a file that the user has never committed', () => {
-  it('is left out of a commit without losing a newer version that the agent has staged', async () => {
+  it("can be excluded from a commit without losing the agent's staged changes to the file", async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await stageOnly('mine.ts', 'two');
@@ -184,25 +184,22 @@ describe('a file that the user has never committed', () => {
   it.each([
     ['only with the user’s consent', false],
     ['without asking again if the user has already agreed', true],
-  ])(
-    'that an earlier chat has committed can be pushed from a later chat %s',
-    async (_, hasAgreed) => {
-      await write('mine.ts', 'one');
-      await startChat('first');
-      await inChat('add', 'first.ts');
-      await inChat('commit', '-qm', 'Work');
-      if (hasAgreed) await answer(['mine.ts'], true);
-      await commitAll('Save');
-      await inProject('worktree', 'remove', chat);
-      await inProject('clean', '-qf');
-      await inProject('merge', '-q', 'vostrel/first');
-      await startChat('second');
-      await commitAll();
-      const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
-      const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
-      expect(commits.map(({ subject }) => subject)).toEqual(expected);
-    },
-  );
+  ])("can be pushed as part of an earlier chat's commit %s", async (_, hasAgreed) => {
+    await write('mine.ts', 'one');
+    await startChat('first');
+    await inChat('add', 'first.ts');
+    await inChat('commit', '-qm', 'Work');
+    if (hasAgreed) await answer(['mine.ts'], true);
+    await commitAll('Save');
+    await inProject('worktree', 'remove', chat);
+    await inProject('clean', '-qf');
+    await inProject('merge', '-q', 'vostrel/first');
+    await startChat('second');
+    await commitAll();
+    const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
+    const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
+    expect(commits.map(({ subject }) => subject)).toEqual(expected);
+  });
 });
 
 it('the user is asked about both names of a renamed file if the agent has edited it under its new name', async () => {
@@ -257,7 +254,7 @@ it('the user is asked about a file of their unpushed commit after the agent has 
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('the user is asked about their change from an unpushed commit after the agent has squashed and rebased the commit', async () => {
+it("pushing requires the user's consent if the agent has squashed and rebased an unpushed commit of the user", async () => {
   await commitFile(project, 'long.ts', `${LINES}private\n`);
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');

@@ -72,7 +72,7 @@ beforeEach(async () => {
   await commitFile(chat, 'work.txt', 'done');
 });
 
-it('the user is asked about the unpushed commits with which a chat began, even after rebasing them', async () => {
+it("pushing a chat requires consent for the user's unpushed commits if the user has rebased those commits", async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
   // The changed line is next to the user's own line, so git computes another patch ID for the rebased commit.
   const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
@@ -137,7 +137,7 @@ it('the user isn’t asked about the agent’s commits that copy files or patche
   }
 });
 
-it('the user is asked about their commits even if the main branch has 5,000 newer ones', async () => {
+it("pushing a chat requires consent for the user's unpushed commits if the main branch has 5,000 newer commits", async () => {
   const commits = Array.from({ length: 5001 }, (_, place) =>
     ['commit refs/heads/main', `committer Ada <ada@x> ${4e9 + place} +0000`, 'data 0'].join('\n'),
   );
@@ -201,7 +201,7 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   expect(refusal).not.toHaveProperty('code');
 });
 
-it('the user isn’t asked about a commit if the agent has made the same change itself', async () => {
+it("pushing a chat requires no consent for a user's commit if the agent has committed the same change", async () => {
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) {
     await runGit(['rm', '-q', 'lines.txt'], folder);
@@ -210,7 +210,7 @@ it('the user isn’t asked about a commit if the agent has made the same change 
   expect(await find()).toEqual([]);
 });
 
-it('after pushing a squashed commit, the user is asked only about changes that it doesn’t contain', async () => {
+it("pushing a chat requires consent only for changes that are missing from the user's pushed squash commit", async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -237,7 +237,7 @@ it('the user of a fork isn’t asked about commits of the original repository on
   expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
-it('the user isn’t asked about the chat’s commits after git has deleted its reflogs', async () => {
+it("pushing a chat requires no consent for the agent's own commits if the git reflogs have expired", async () => {
   await saveChatStartCommit(chat, await inProject('rev-parse', 'main'));
   await inChat('reflog', 'expire', '--expire=now', '--all');
   expect(await find()).toEqual(['lines', 'mine.txt']);
@@ -412,7 +412,7 @@ it('the user is asked about an uncommitted file that the agent has included in a
 });
 
 it.each(['this chat', 'another chat'])(
-  'the user is asked about their new commits even if %s has committed the same changes before',
+  "pushing a chat requires consent for the user's new commits if %s has squashed the same changes into an agent's commit",
   async (which) => {
     const other = join(chat, '../other');
     await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other);

@@ -64,7 +64,7 @@ const committed = async () =>
   (await inChat('diff', '--name-only', 'main', 'HEAD')).split('\n').filter(Boolean);
 const leaveOut = { names: OWN, takesAlong: false };
 
-it('the user is asked about their own files before a commit, until the answer covers all of them', async () => {
+it("committing fails until the user has decided whether to include each of the user's own files", async () => {
   await work();
   for (const answer of [undefined, { names: ['logo.png'], takesAlong: true }]) {
     expect(await act('push', answer)).toMatchObject({ success: false, ownFiles: OWN });
@@ -117,7 +117,7 @@ it.each([
   },
 );
 
-it('a commit that the agent creates while the user is asked about others isn’t pushed', async () => {
+it('a push is refused if the agent commits another file of the user while the user is asked for consent', async () => {
   await inChat('add', 'notes-mine.md');
   await inChat('commit', '-qm', 'One');
   const refused = (subject: string) => ({
@@ -217,7 +217,7 @@ it('files that the user leaves out of one chat are left out of later ones until 
   expect(await committed()).toEqual(['notes-mine.md', 'readme.md', 'work.ts']);
 });
 
-it('the user isn’t asked about a chat’s file that they have copied to the project folder', async () => {
+it("pushing requires no consent for an agent's file that the user has copied to the project folder", async () => {
   await act('commit', leaveOut);
   await work();
   await writeFile(join(project, 'work.ts'), 'done');

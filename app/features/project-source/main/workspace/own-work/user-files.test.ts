@@ -65,7 +65,7 @@ it('removing the user’s own files from a chat keeps the chat’s own changes a
   expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
 });
 
-it('the user’s files can be removed from a chat after an agent has replaced a submodule with its files', async () => {
+it("removing the user's files from a chat succeeds if the agent has replaced a submodule with regular files", async () => {
   const part = join(chat, 'part');
   await mkdir(part);
   await makeRepository(part);
@@ -78,7 +78,7 @@ it('the user’s files can be removed from a chat after an agent has replaced a 
   expect(await statusOf(chat)).toBe('D  part\nA  part/readme.md');
 });
 
-it('user files removed from a chat are saved in a commit if the project folder no longer contains them', async () => {
+it("removing the user's files from a chat saves the files in a commit if the project folder no longer contains them", async () => {
   await write(project, 'begun.ts', 'more');
   await rm(join(project, 'notes/mine.md'));
   const before = await statusOf(project);
@@ -126,7 +126,7 @@ it('files that the user has never committed are found after the agent has change
   expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual([]);
 });
 
-it('a committed file that the agent has moved isn’t the user’s own, even if the user has a copy of it', async () => {
+it("a committed file doesn't count as the user's own work if the agent has renamed the file", async () => {
   await commitFile(project, 'licence.md', 'Free');
   await commitFile(project, 'guide.md', 'Guide');
   const host = await runGit(['rev-parse', 'HEAD'], project);

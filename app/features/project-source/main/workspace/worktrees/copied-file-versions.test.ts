@@ -11,7 +11,7 @@ import {
 import { readVersionsOfFilesBeingCopied } from './copied-file-versions';
 import { readUncommittedVersions } from './file-versions';
 
-it('the recorded version of a copied file is discarded if the file changes during the copy', async () => {
+it('readVersionsOfFilesBeingCopied returns null if a file changes while the files are being copied', async () => {
   const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);

@@ -37,7 +37,7 @@ async function begin(request = {}): Promise<string> {
 }
 const statusOf = (worktree: string) => runGit(['status', '--porcelain'], worktree);
 
-it('a new worktree gets a consistent state while another program changes the project', async () => {
+it('a new worktree has no uncommitted changes if another program switches branches during its creation', async () => {
   for (let number = 0; number < 60; number += 1) {
     await writeFile(join(project, `${number}.txt`), 'one');
   }

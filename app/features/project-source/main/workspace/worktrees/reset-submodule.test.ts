@@ -81,7 +81,7 @@ it("a submodule in a new worktree contains the user's own commits until the user
   expect(await statusOf(project)).toBe('M lib');
 });
 
-it("excluding a submodule's changes from a chat fetches a missing commit, or names the command that fetches it", async () => {
+it("removing the user's submodule changes from a chat fetches the submodule's original commit if the commit is missing", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'private');
   await moveForward();
   await begin();
@@ -109,7 +109,7 @@ it("the warning about an unpushed submodule contains the command to push it and 
 });
 
 it.each(['uncommitted', 'committed'])(
-  "the agent's %s work in a submodule is kept when the submodule is removed from the chat",
+  "removing the user's submodule from a chat saves the agent's %s work in the submodule",
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();

@@ -351,7 +351,7 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'was-link/file'), 'utf8')).toBe('ours');
   });
 
-  it("keeps its new worktree if only the cloud service's response was lost", async () => {
+  it("keeps its new worktree if the connection is lost after the cloud service has saved the worktree's path", async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (id, update) => {
       await updateConversationGitMetadata(id, update);
