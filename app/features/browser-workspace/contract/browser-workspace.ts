@@ -81,7 +81,8 @@ export interface BrowserWorkspaceStateSnapshot {
   /** Whether another chat's preview now runs at the address of this workspace's stopped preview. */
   isPreviewReplaced?: boolean;
   /**
-   * Whether the preview configuration was copied from the chat's previous folder and hasn't been started here yet.
+   * Whether the preview configuration comes from the chat's previous folder, and the preview hasn't been started in the
+   * new folder yet.
    */
   hasMovedPreview?: boolean;
   /**
@@ -112,10 +113,6 @@ export interface RebindRequest {
   conversationId: string;
   projectId?: string | null;
   projectPath: string;
-  /**
-   * The folder to which the chat's browser belonged when the user agreed to switch it to `projectPath`. The request
-   * fails if the browser has been switched to another folder since then.
-   */
   expectedBoundProjectPath: string;
   /** Whether to show the new workspace. Defaults to true. */
   reveal?: boolean;
@@ -149,7 +146,6 @@ export type RefusedPageRequest =
   /** The page requested access to the camera or the microphone. */
   | { kind: 'recording' }
   | { kind: 'printing' }
-  /** The page tried to open another program, such as an editor. */
   | { kind: 'program' };
 
 interface BrowserFailure {

@@ -8,7 +8,7 @@ export interface EnvVarSpec {
 
 /** A requested variable, as the window sees it. Never includes the value. */
 interface DisplayedEnvVar extends EnvVarSpec {
-  /** Whether the variable already has a value in this file or in the corresponding file of the project folder. */
+  /** Whether the variable already has a value. */
   isKnown: boolean;
 }
 

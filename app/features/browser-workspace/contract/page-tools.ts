@@ -7,10 +7,7 @@ export interface ElementQuery {
    * The position of the element among all that match the selector. If it is missing, exactly one element must match.
    */
   index?: number;
-  /**
-   * Whether the tool waits for an element that may not exist yet. If so, it accepts any element that matches the
-   * selector, not only the one for which an earlier snapshot listed the selector.
-   */
+  /** Whether the tool waits for an element that may not exist on the page yet. */
   isToCome?: boolean;
   /**
    * Whether this tool call has already found the element. The same element is then used again, even if the text of its
@@ -83,10 +80,6 @@ export interface SelectionRequest extends ElementQuery {
 
 export interface ValueRequest extends ElementQuery {
   value: string;
-  /**
-   * Authorizes this call to change the field. Without a token, the call only checks whether the field still contains
-   * `value`.
-   */
   token?: string;
 }
 
@@ -121,10 +114,7 @@ export interface PageReading {
 
 export interface PageTools {
   snapshot(scope: string): PageReading;
-  /**
-   * Restores the data of earlier snapshots (`PageReading.names`) after the page has been reloaded, so that agents can
-   * still use their elements.
-   */
+  /** Loads earlier snapshots into a reloaded page, so that agents can still use the selectors from these snapshots. */
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**

@@ -48,10 +48,6 @@ export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
-/**
- * The error if another chat's preview uses a port that this preview needs. The preview may be running despite this
- * error, for example if only its API server couldn't start.
- */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
 export const isPortConflict = (lastError: string | null | undefined): boolean =>

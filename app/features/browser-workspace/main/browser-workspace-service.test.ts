@@ -94,7 +94,6 @@ describe('the browser workspace of a chat', () => {
     expect(joined.state).toMatchObject({ activeTabId: pages.activeTabId });
     expect(getUrls(joined.state)).toContain('https://late.example/');
 
-    // Opens a page for a chat that isn't visible. Its agent must not change the active tab.
     await resolve('unseen');
     await openPage('unseen', undefined, 'https://unseen.example/');
     await resolve('late');
@@ -337,7 +336,6 @@ describe('after a restart of the application', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await service.dispose();
     await rm(stateFile(), { force: true });
-    // Creates a folder in place of the file, because reading a folder as a file fails even for root.
     await mkdir(stateFile(), { recursive: true });
     start();
     await expect(resolve('a', 'shop')).rejects.toThrow('EISDIR');

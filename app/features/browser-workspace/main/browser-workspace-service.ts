@@ -198,7 +198,6 @@ export class BrowserWorkspaceService {
       const isOnlyForChat =
         conversations.chatsOf(workspace.workspaceId).length === 0 &&
         (!folder || this.options.isMadeForConversation(folder));
-      // Stops the development server, because no one could stop it anymore without the chat.
       const ended = isOnlyForChat
         ? this.remove(workspace)
         : this.previews.stopPreview(workspace.workspaceId);

@@ -63,8 +63,6 @@ export class ConversationWorkspaces {
         this.moveTabs(conversationId, other, workspace, true);
     }
     this.state.setVisibleChat(workspace.workspaceId, conversationId);
-    // Removes the moved tabs from their previous workspace. Tabs with an open page stay there until the window has
-    // registered the page in the new workspace.
     this.closeMovedTabs(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
@@ -136,10 +134,6 @@ export class ConversationWorkspaces {
     }
   };
 
-  /**
-   * Records that the chat works in this folder from now on. Doesn't create a workspace if the chat hasn't used the
-   * browser.
-   */
   bindConversationProjectPath = async (
     conversationId: string,
     projectPath: string,
@@ -193,7 +187,6 @@ export class ConversationWorkspaces {
     });
   }
 
-  /** Closes the tabs in other workspaces that were moved to this workspace, if `shouldClose` returns true for them. */
   private closeMovedTabs(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
@@ -259,10 +252,7 @@ export class ConversationWorkspaces {
     return workspace;
   }
 
-  /**
-   * Returns the workspace for a chat that already has one. Throws an error if the chat's workspace belongs to another
-   * folder that still exists.
-   */
+  /** Returns the browser workspace for a chat that already has one. */
   private follow(
     conversationId: string,
     current: BrowserWorkspaceRecord,

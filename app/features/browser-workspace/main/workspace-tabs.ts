@@ -224,8 +224,7 @@ export class WorkspaceTabs {
       // until now.
       const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
-      // Changes the tab's URL before the page is loaded, because the window uses this URL to find the app's tab as soon
-      // as the server is running.
+      // Sets `tab.url` before the page is loaded, because the window already looks for a tab with the new URL.
       if (!isAtNewUrl) tab.url = combineOriginAndPath(newUrl, page);
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');

@@ -18,8 +18,8 @@ export interface PrepareExecutionWorkspaceRequest {
   /** The folder in which a conversation is about to work. */
   projectPath: string;
   /**
-   * Set if the conversation will work in a new worktree. If `repair` is also set, the existing worktree of `branch` is
-   * used, and its folder is recreated if it is missing.
+   * Set to create a new worktree for the conversation. With `repair`, the existing worktree of `branch` is restored
+   * instead.
    */
   worktree?: { branch?: string; baseBranch: string; repair?: boolean };
   /** The git metadata that the caller expects for this folder. The request fails if it has changed. */
@@ -35,10 +35,7 @@ export interface CheckoutRecord {
   realpath_key: string;
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
-  /**
-   * “primary” for the repository's main checkout, which is also registered if the folder is one of its worktrees.
-   * “worktree” if the main checkout can't be found, and “unknown” if the origin isn't on GitHub.
-   */
+  /** “worktree” if the main checkout couldn't be found, and “unknown” if the origin isn't on GitHub. */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
 }
@@ -85,7 +82,6 @@ export interface SharedProjectCheckout {
   repository_full_name: string;
   repository: GitHubRepositoryIdentity;
   checkout: CheckoutRecord;
-  /** A warning about a problem that didn't affect the checkout. */
   details?: string;
 }
 
@@ -117,7 +113,6 @@ export const checkoutChannels = {
     'session:get-device-identity',
     1,
   ),
-  /** Describes a folder for the cloud service. With the intent "import", the folder must already have a repository. */
   checkoutRegistration: createRequestChannel<
     [path: string, intent?: 'import'],
     CheckoutAnswer<CheckoutRegistration>

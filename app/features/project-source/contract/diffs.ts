@@ -6,7 +6,6 @@ export type GitDiffMode = 'unstaged' | 'staged' | 'committed';
 /** The changes to revert: a file's unstaged ones or its staged ones. An untracked file is deleted. */
 export type GitRevertMode = 'unstaged' | 'staged' | 'untracked';
 
-/** Describes the branch's commits that the base branch doesn't have. Set only in the mode “committed”. */
 export interface CommittedDiffFacts {
   commitCount?: number;
   /** The full ref name of the branch that HEAD is compared with. */

@@ -53,7 +53,7 @@ export interface GitActionView {
 export interface GitActionViewRequest {
   conversationId?: string | null;
   projectPath?: string | null;
-  /** The ID of a conversation that can only be reached through the cloud service. */
+  /** The ID of a conversation that runs on another computer or in the cloud. */
   remoteConversationId?: string | null;
 }
 
@@ -64,7 +64,7 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** Drops commits from the chat's branch that the user has deleted from the branch on which the chat is based. */
+  /** Removes commits from the chat's branch if the user has removed them from the base branch. */
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
@@ -77,7 +77,6 @@ export interface UserFilesDecision {
 /** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
 export interface UserFilesToConfirm {
   ownFiles?: string[];
-  /** The `ownFiles` that the chat has also changed, and that the user has never committed. */
   reworkedFiles?: string[];
 }
 

@@ -145,7 +145,7 @@ export type GitHubSyncAnswer =
       /** Submodules with uncommitted changes, which can only be committed in the submodules themselves. */
       leftBehind?: string[];
       notice?: string;
-      /** When the commits were pushed, in milliseconds since 1970. */
+      /** The time of the push, in milliseconds since 1970. */
       at?: number;
     }
   | (IpcFailure &
@@ -195,19 +195,13 @@ export const githubChannels = {
     'github-integration:select-source-provider',
     1,
   ),
-  /**
-   * Sends the account's new default provider. `buildGitHubIntegrationApi` checks that the value is a
-   * `SourceStorageProvider`.
-   */
+  /** Sent when the default git host for new projects has changed. */
   githubSourceProviderChanged: createEventChannel<unknown>(
     'github-integration:source-provider-changed',
   ),
   /** Sent once a disconnection can no longer be canceled. */
   githubDisconnectCommitted: createSignalChannel('github-integration:disconnect-committed'),
-  /**
-   * Sends the code that the user has to enter on GitHub. `buildGitHubIntegrationApi` checks that the value is a
-   * `GitHubDeviceApproval`.
-   */
+  /** Sends the code that the user has to enter on GitHub. */
   githubDeviceApproval: createEventChannel<unknown>('github-integration:device-approval'),
   githubDisconnect: createRequestChannel<[method?: 'app' | 'pat'], StatusAnswer>(
     'github-integration:disconnect',

@@ -27,13 +27,11 @@ export interface PublishPlan {
   /** Whether the changes are also pushed to GitHub. */
   isSent: boolean;
   /**
-   * The branch into which the published commits are merged, or null if the folder itself has this branch checked out.
+   * The deployed branch into which publishing merges the commits. Null if that branch is checked out in the published
+   * folder.
    */
   mergesInto: string | null;
-  /**
-   * Commits of the user's branch that are published as well. `subjects` contains only the first ones, and `count` is
-   * the total number.
-   */
+  /** Commits on the user's branch that are published together with the chat's changes. */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 

@@ -14,7 +14,7 @@ export interface PullRequestInfo {
   repository?: string;
   /** The owner of the head branch, or "local" if unknown. */
   headOwner?: string;
-  /** “in_sync” or “confirmed” if the pull request contains the latest pushed commit, and “unknown” otherwise. */
+  /** “unknown” if the pull request may lack the latest pushed commit. */
   headSync?: string;
 }
 

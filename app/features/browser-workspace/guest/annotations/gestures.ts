@@ -88,10 +88,6 @@ export const applyAnnotationCapacity = (
   maxTargets: number,
 ): AnnotationGestureState => (maxTargets === 0 ? NO_GESTURE : state);
 
-/**
- * Returns whether to hide a click from the page, and the gesture's state after the click. Ignores clicks that the
- * page's scripts have created.
- */
 export const consumeAnnotationClick = (
   state: AnnotationGestureState,
   isTrusted: boolean,

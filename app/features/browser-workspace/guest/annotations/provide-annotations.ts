@@ -33,10 +33,7 @@ declare global {
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
-/**
- * The maximum time between a submitted annotation and the window's next request. During this time, clicks don't reach
- * the page.
- */
+/** The maximum time for which clicks don't reach the page after the user has submitted an annotation. */
 const MAX_PAUSE_MS = 1500;
 
 interface Session {

@@ -83,10 +83,6 @@ function findPlaceBesideControls(element: Element): Place | undefined {
   );
 }
 
-/**
- * Returns the element that a library displays on top of a native field, such as the selected entry of a list. Only
- * accepts it if both are in a container that isn't much larger than the field and has no other controls.
- */
 function findCoveringElement(field: Element, place: Place): Element | null {
   const topElement = elementAt(place);
   if (!topElement || isWithin(field, topElement)) return null;
@@ -125,8 +121,6 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isClickPossibleAt(place, element));
   if (own) return { ...own, receiver: element };
-  // If another element covers the field, a click on that element, on the field's container or on its label has the same
-  // effect.
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
       const coveringElement = findCoveringElement(element, place);

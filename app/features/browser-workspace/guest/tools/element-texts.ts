@@ -29,9 +29,8 @@ function contentOf(element: Element): (Element | string)[] {
 }
 
 /**
- * Returns the distinct texts in an element, including hidden ones. Adjacent `skippedElements` are replaced with a
- * single empty string. Form fields are left out, because their names may change with their values: "Select row" becomes
- * "Unselect row".
+ * Returns the distinct texts in an element, including hidden ones. Leaves out form fields, because their labels can
+ * change when the user uses them.
  */
 export function readTexts(
   root: Element,

@@ -80,7 +80,6 @@ function isAbove(layer: Element, other: Element): boolean {
 /** Returns the open dialogs, menus, lists and calendars, beginning with the topmost one. */
 export function findOpenOverlays(): Element[] {
   const endsAt = performance.now() + MAX_MS;
-  // Only examines the elements at the points of a grid, because a page can have very many elements.
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
     for (let x = STEP / 2; x < innerWidth; x += STEP) {

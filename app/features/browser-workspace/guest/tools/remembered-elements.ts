@@ -13,13 +13,11 @@ interface RememberedElement {
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** The number of levels between the element and the parent element that counts as its row. */
+  /** Counted in parent elements, not in pixels. */
   rowHeight: number;
-  /** The text that identifies the row. Empty if there were too many elements to compare. */
   rowText: string;
   /** The part of the row's text that is shown to the agent, such as a person's name. */
   rowName: string;
-  /** Whether the agent has read the element on another page, and hasn't read the current page yet. */
   isFromOtherPage?: boolean;
 }
 
@@ -76,7 +74,6 @@ const isVisible = (element: Element) =>
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
 export function readCalendarDays(element?: Element | null): string {
   const calendar = element?.closest(CALENDARS);
-  // Uses `getElementsByTagName` for speed, because this function runs for each cell of a table.
   const days =
     calendar?.localName === 'table'
       ? calendar.getElementsByTagName('td')
@@ -103,7 +100,6 @@ function boxesAround(element: Element): Element[] {
 }
 
 function rowHeightOf(element: Element): number {
-  // Each month contains the same numbers, so a day is identified by the whole calendar.
   const isDay = /^\d{1,2}$/.test(textOf(element)) && readCalendarDays(element) !== '';
   const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
   return Math.max(0, height);
@@ -153,13 +149,13 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
-/** Returns a selector that no earlier snapshot uses for another element, because agents also use earlier snapshots. */
+/** Returns a selector that doesn't stand for another element in an earlier snapshot. */
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
   let { selector } = query;
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
     if (!known || (known.text === text && known.rowText === rowText)) return selector;
-    // `:not(x1)` matches every element, so the matches stay the same.
+    // Changes the selector's text, but not what it matches.
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
 }
@@ -170,7 +166,6 @@ export class ElementIdentifier {
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
 
-  /** Returns the selector for the agent, and the name of the row if elements in other rows have the same text. */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
     const selector = chooseSelector(query, identified);

@@ -126,7 +126,6 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (!select.isConnected) {
     return fail('selection_not_applied', 'The select was replaced while focusing.');
   }
-  // Checks the options again, because the page may have changed them when the list received the focus.
   const isUnchanged =
     !hasTooManyOptions() &&
     isSame(matchOptions(select, request).flat(), options) &&

@@ -33,10 +33,7 @@ function explain({ type, min, max }: HTMLInputElement): string {
   return `The field did not accept the value. It accepts values such as ${EXAMPLES[type]}${limits && `, ${limits}`}.`;
 }
 
-/**
- * Sets the value of a field that ignores typed text, such as a slider. Requests without an authorization token only
- * check the current value.
- */
+/** Sets the value of a field that ignores typed text, such as a slider. */
 export function setValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;
   const { matches, element: field, lost } = findElements(request);

@@ -88,7 +88,6 @@ class PageReader {
   isTruncated = false;
   private hasFrames = false;
 
-  /** Reads the elements that match `scope`. Begins with those in `first`, so that the limits don't cut them off. */
   read(scope: string, first: readonly Element[] = []): PageReading {
     const roots = getAutomationEngine().querySelectorAll(
       getAutomationEngine().parseSelector(`css=${scope}`),

@@ -25,7 +25,6 @@ type Answer = BrowserAnnotationResult | null;
 /** A request of the window that waits for the user's next annotation. */
 interface PendingPick {
   sessionId: string;
-  /** Whether an annotation from the page is being checked. */
   isSubmitted: boolean;
   /**
    * The annotation that the user is still writing. `pick` returns it if the user leaves the page before submitting it.
@@ -292,7 +291,6 @@ export class BrowserAnnotationService {
       submission.target.rect,
       submission.viewport,
     );
-    // If the annotation mode has ended in the meantime, the window has already received an answer.
     if (marking.pending !== pick) return;
     if (marking.shown.maxTargets === 0) {
       this.restart(marking, pick);

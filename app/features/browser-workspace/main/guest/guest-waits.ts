@@ -1,6 +1,6 @@
 import type { GuestContents } from '../../../../shell';
 
-/** The maximum time until the window begins to create a requested guest page. */
+/** How long the main process waits until the window starts to create a requested browser page. */
 const ASKING_MS = 5000;
 /**
  * The maximum time until a guest page that is being created is ready. It is long, because the first guest page of a

@@ -11,7 +11,7 @@ interface Use {
   actor: PageActor;
   /** Whether the last action of this user or agent is still running. */
   isActing: boolean;
-  /** The users and agents that have clicked or pressed a key in the current document. */
+  /** Who has clicked or typed in the current document: the user, an agent or both. */
   hands: Set<PageActor>;
   /** Identifies the last action, so that a repeated attempt is recognized. */
   call: string;
@@ -60,7 +60,6 @@ export class PageUse {
     guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** Records that the user or an agent starts to use the page. If `actor` is null, the previous actor is kept. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
@@ -73,10 +72,6 @@ export class PageUse {
     if (isInput) use.hands.add(actor);
   }
 
-  /**
-   * Ends an agent's call that uses the page. If the page or the browser has refused an action during the call, returns
-   * the error.
-   */
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;

@@ -133,7 +133,6 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // A click on a download link also starts a navigation, which must not hide a page that is still loading.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),

@@ -12,8 +12,6 @@ import {
  */
 export const navigatingGuests = new WeakSet<GuestContents>();
 
-/** Functions that update related properties of a tab together. */
-
 export function touch(workspace: BrowserWorkspaceRecord): void {
   workspace.updatedAt = new Date().toISOString();
 }

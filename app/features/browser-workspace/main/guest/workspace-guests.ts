@@ -225,7 +225,6 @@ class Guests implements GuestPageRegistry {
     this.registrations.get(keyOf(workspaceId, tabId))?.emulation;
 
   load: GuestPageRegistry['load'] = async (workspace, tab, guest, url, actor) => {
-    // Doesn't leave a page with unsaved input unless the user or an agent has requested it.
     if (actor === 'nobody' && (await this.use.hasEnteredText(guest))) {
       updateTabFromGuestPage(tab, guest);
       this.owner.emitStateChanged(workspace.workspaceId);
@@ -255,7 +254,7 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Loading the blank page counts as an action of the user, so that the previous page may ask for confirmation.
+    // Records this as an action of the user, so that the page may ask for confirmation before it is left.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});

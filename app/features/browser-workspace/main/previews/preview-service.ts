@@ -44,7 +44,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // An update that only removes secrets from earlier output keeps `updatedAt`, but the window must show it.
+  // `updatedAt` only stays the same if secrets were removed from earlier output. The window must then be updated.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

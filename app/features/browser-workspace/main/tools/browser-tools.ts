@@ -29,7 +29,6 @@ interface BrowserToolsOptions {
   tabs: WorkspaceTabs;
   runtime: BrowserPageRuntime;
   previews: PreviewService;
-  /** Returns null if the chat has no browser workspace yet and `isNeeded` is false. */
   workspaceOf(
     conversationId: string,
     projectPath: string | undefined,

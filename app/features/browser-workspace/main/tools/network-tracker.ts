@@ -27,8 +27,7 @@ export async function startNetworkTracker({
     session.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      // Requests without a loader ID load the scripts of workers. They are ignored, because the page's debugging
-      // session isn't told when they end.
+      // Ignores the scripts of web workers, because the debugger never reports that they have finished loading.
       const hasDocument = loaderId !== '';
       if (method === 'Network.requestWillBeSent' && hasDocument) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {

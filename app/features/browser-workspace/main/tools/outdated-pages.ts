@@ -116,10 +116,7 @@ export class OutdatedPages {
   hasSkippedReload = (guest: GuestContents): boolean =>
     this.kept.get(guest) === this.runtime.revision(guest);
 
-  /**
-   * Records that project files may have changed. Returns true if the caller must call `refresh`, and false if another
-   * caller will do so or no page is open.
-   */
+  /** Records that project files may have changed. If this returns true, the caller must call `refresh`. */
   recordChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
     const pendingChange = this.changes.get(workspace.workspaceId);
@@ -132,10 +129,6 @@ export class OutdatedPages {
     return pendingChange === undefined;
   }
 
-  /**
-   * Reloads outdated pages, or returns null if there are none. `startsAnew` resolves to true if the server restarts
-   * afterwards.
-   */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
       this.changes.delete(workspace.workspaceId),
@@ -198,7 +191,6 @@ export class OutdatedPages {
     });
   }
 
-  /** Reloads a page. Returns false if the server wasn't ready, and undefined if the page couldn't be reloaded. */
   private async load(workspace: BrowserWorkspaceRecord, page: Page): Promise<boolean | undefined> {
     const { tab, guest } = page;
     return withDebugger(guest, async (session) => {

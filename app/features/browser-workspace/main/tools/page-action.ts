@@ -28,7 +28,7 @@ const throwError = (error: BrowserError | null): void => {
 export class PageAction {
   /** The number of elements that matched in the last check of the page. */
   matchCount = 0;
-  /** The document in which the element was found. Input is never sent to another document. */
+  /** Identifies the document in which the element was found, so that input is never sent to another document. */
   private revision: number | null = null;
   private lostSince: number | null = null;
 
@@ -149,7 +149,6 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
-      // Makes the next probe search for the element again, because the page may have changed in the meantime.
       isFound = false;
       await this.time.pause(this.signal);
     }

@@ -9,18 +9,16 @@ const DEFAULT_MS = 3000;
 const MAX_SNAPSHOTS = 5;
 
 interface PageSession {
-  /** Whether the tools have been loaded into the current document. */
+  /** Whether the current document already contains the scripts that carry out agents' tool calls. */
   installed: boolean;
   /** Increases whenever the page loads another document. */
   generation: number;
   revoked: boolean;
-  /** The elements of the latest snapshots as JSON, so that they can be found again after a reload. */
+  /** The elements of the latest snapshots, as JSON. */
   names: string[];
   /** Functions that cancel the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;
-  /**
-   * Maps the token of each call that changes the page to a function that returns whether the change is still allowed.
-   */
+  /** Maps a call's token to a function that returns whether the call may still change the page. */
   mutations: Map<string, () => boolean>;
 }
 
@@ -116,10 +114,6 @@ export class BrowserPageRuntime {
     }
   }
 
-  /**
-   * Runs a function that changes the page. Before each change, the function asks the main process whether the tool call
-   * is still valid.
-   */
   async inspectMutation<Name extends 'select' | 'setValue' | 'paste'>(
     guest: GuestContents,
     tool: Name,

@@ -34,7 +34,6 @@ interface Handler<Name extends BrowserToolCase> {
    * call for the whole workspace creates one.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /** Returns the tool's result for a chat without a browser. */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &
@@ -165,7 +164,6 @@ export function createBrowserToolHandlers(
       without: withoutPreview,
       run: (workspace, { restart, conversationId }) =>
         previewTools.runPreviewToolTarget(workspace, restart, {
-          // The page isn't opened if the user has another chat of the same folder open next to the browser.
           openBrowser: targets.canChangeActiveTab(workspace, conversationId),
         }),
     },

@@ -4,7 +4,7 @@
  * wait for each other.
  */
 export class ToolQueue {
-  /** The last call of each tab. The last call for the whole workspace has an empty string as its key. */
+  /** The last call of each tab, by workspace ID and tab ID. Calls for the whole workspace have an empty tab ID. */
   private readonly tails = new Map<string, Map<string, Promise<unknown>>>();
 
   /** Runs the operation when it is its turn, and passes it the time for which it has waited. */

@@ -83,7 +83,6 @@ export class ToolTargets {
       this.findTabOfChat(workspace, chat) ?? (tabId ? null : this.addTab(workspace, chat));
     const tab = tabId ? findTab(workspace, tabId) : chatTab;
     if (!tab) throw new Error('Browser workspace has no active tab.');
-    // If the agent specifies another tab by its ID, that tab doesn't become the chat's default tab.
     if (tab === chatTab) updateLastActive(tab);
     touch(workspace);
     return tab;

@@ -91,7 +91,7 @@ async function describeCheckout(
   }
 }
 
-/** Finds out where the code of a trusted folder is stored. */
+/** Decides whether the code in a folder is stored on GitHub, on Vostrel Git or only on this computer. */
 async function findCustodyRoute(
   path: unknown,
   options: CustodyProbeOptions | undefined,

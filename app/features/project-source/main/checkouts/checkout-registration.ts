@@ -156,7 +156,6 @@ async function findRepository(
         requireGithubIdentity,
       });
     } catch (error) {
-      // Ignores the error if the identity is optional, because the folder can still be recognized by its origin.
       if (requireGithubIdentity) throw error;
     }
   }

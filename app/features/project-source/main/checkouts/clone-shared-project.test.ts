@@ -120,7 +120,6 @@ describe('cloning a shared project', () => {
     expect(await clone()).toMatchObject({ code: 'github_rate_limited', retryable: true });
     expect(await entries()).toEqual([]);
 
-    // Simulates an interrupted download: the marker file still exists, and a project file is missing.
     github.onGh = () => undefined;
     await clone();
     const marker = getUnfinishedDownloadMarkerPath(destination());

@@ -84,8 +84,6 @@ async function beginDownload(
     }
   }
 
-  // The marker file exists, so an earlier download was interrupted. A new download can only start if the destination
-  // folder doesn't exist yet.
   try {
     if (await readFileStatus(destination)) {
       return destinationOccupied(

@@ -46,7 +46,7 @@ const historyOf = (path: string) => runGit(['log', '--format=%s'], path);
 describe('creating an empty project', () => {
   it('creates the folder only once for two requests at the same time', async () => {
     const answer = { success: true, path: folder };
-    // The second request either gets the same result, or an error that the folder exists.
+    // One of the two requests may fail because the folder already exists.
     expect(await Promise.all([create(), create()])).toContainEqual(answer);
     expect(await historyOf(folder)).toBe('Initialize project starter');
     // Other users of the computer can't open the folder.
@@ -55,7 +55,6 @@ describe('creating an empty project', () => {
     expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
-    // The user deletes the folder and creates it again. The new folder becomes trusted as well.
     await rm(folder, { recursive: true });
     expect(await create()).toEqual(answer);
     expect(desktop.registry.isRegistered(folder)).toBe(true);

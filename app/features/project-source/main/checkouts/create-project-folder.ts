@@ -44,7 +44,8 @@ async function prepareInterruptedProject(folder: string): Promise<boolean> {
   if (!isFolder || !(await isEmptyFolder(folder))) return false;
   if (!hasGitEntry(folder)) return true;
 
-  // Checks the settings before any other git command runs here, because it would start the programs that they name.
+  // Must happen before any git command runs in this folder, because git would start the programs in the repository's
+  // settings.
   const configuredPrograms = await findProgramsRunByGitSettings(folder);
   if (configuredPrograms.length > 0) return false;
 

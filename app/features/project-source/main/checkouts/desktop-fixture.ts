@@ -17,7 +17,6 @@ export class TestDesktop {
   readonly registry = createProjectRootRegistry();
   readonly origins = new ProjectOrigins();
   choose = async (_title: string): Promise<string | null> => null;
-  /** Returns the index of the button that the user clicks in a message box. */
   answer = async ({ cancelButton }: MessageBoxOptions): Promise<number> => cancelButton;
   runtime = { runtimeId: 'runtime', generation: 1 };
   readonly services: CheckoutServices;

@@ -8,8 +8,8 @@ export interface GitHubConnection {
   /** Returns a token that can read the repository, or null. */
   repositoryToken(fullName: string): Promise<string | null>;
   /**
-   * Returns the environment in which git and `gh` can read from this address, or `base` if the connection gives no
-   * access to this address. Errors have a message for the user and a code.
+   * Returns an environment in which git and `gh` can read from this address. Returns `base` if the connection has no
+   * access.
    */
   commandEnvironment(
     base: NodeJS.ProcessEnv,

@@ -91,7 +91,7 @@ const askGithub = (path: string, token: string, more: RequestInit = {}) =>
 function getErrorKind({ ok, status, headers }: Response): keyof typeof MESSAGES | null {
   if (ok) return null;
   if (status === 401) return 'auth';
-  // Status 403 can also mean that the account has reached GitHub's rate limit.
+  // GitHub reports an exceeded rate limit with status 429 or 403.
   if (status === 429 || headers.get('x-ratelimit-remaining') === '0') return 'rate_limit';
   return status === 403 || status === 404 ? 'access' : 'network';
 }
@@ -126,10 +126,6 @@ const addTokenToEnvironment = (token?: string | null): NodeJS.ProcessEnv => ({
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
 });
 
-/**
- * Returns the token of the user's `gh` sign-in, or null. With a token, GitHub also finds a renamed repository by its
- * former name.
- */
 export const readGhToken = (cwd: string): Promise<string | null> =>
   runTool('gh', ['auth', 'token', '--hostname', getGitHubAddresses(process.env).host], {
     cwd,

@@ -33,10 +33,7 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /**
-   * Whether the repository was just downloaded successfully. Otherwise, changed files and a leftover marker file mean
-   * that an earlier download was interrupted.
-   */
+  /** Whether the repository was just downloaded successfully. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }

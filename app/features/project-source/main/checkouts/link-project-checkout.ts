@@ -105,7 +105,7 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // Moves the chats before the project is linked, so that the user can try again if moving fails.
+    // Must happen before `bind`, so that the user can try again if moving the chats fails.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.moveChats(projectId, root.path);
     const binding = await this.bind(projectId, root.path, facts);
@@ -173,7 +173,8 @@ class CheckoutLink {
   }
 
   /**
-   * Trusts the project's worktrees. Errors are only logged: the project is already linked, and opening it tries again.
+   * Adds the project's worktrees to the trusted folders. Errors are only logged, because opening the project tries
+   * again.
    */
   private async trustWorktrees(folder: string): Promise<void> {
     const { roots } = this.services;

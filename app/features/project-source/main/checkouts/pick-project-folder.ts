@@ -33,10 +33,6 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
-/**
- * Returns the folder to open if it is already known: the repository that contains the folder `around`, which the user
- * has just picked, or the path for a new project.
- */
 function resolveKnownFolder(
   known: KnownFolder,
   homeFolder: string,

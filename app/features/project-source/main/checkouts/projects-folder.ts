@@ -22,8 +22,7 @@ export const getNewProjectPath = (homeFolder: string, name: string): string =>
  */
 export async function createProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
-    // Removes the error code "EEXIST", which here means that a file has the folder's name. Callers would think that the
-    // project already exists.
+    // Callers treat "EEXIST" as an existing project, but here it means that a file with this name exists.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }

@@ -55,8 +55,8 @@ export interface BackupServices {
   client: Pick<ForgeCustodyClient, 'refreshCapability' | 'mintWrite'>;
   checkpointRepositoryPath: (accountId: string, projectId: string) => Promise<string>;
   /**
-   * Connects the project folder with Vostrel Git. The caller must hold the folder's git lock, but not while it calls
-   * `sendMain`.
+   * Connects the project folder with Vostrel Git. The caller must hold the folder's git lock, and release it before
+   * calling `sendMain`.
    */
   initializeCheckout?: (
     checkout: CheckoutToInitialize,
@@ -156,7 +156,8 @@ export async function backUpFolder(
     ref,
   }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
-  // Ignores conflicts in a chat's worktree, because its checkpoints never become part of the project's history.
+  // Conflicts only matter in the project folder, because checkpoints of chats never become part of the project's
+  // history.
   if (pruneError || (conflicted && isProjectFolder)) {
     // The cause is logged, so that the user can find the files that prevent the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });

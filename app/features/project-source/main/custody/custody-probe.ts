@@ -76,7 +76,7 @@ export async function gatherCustodyProbe(
     async () => outputOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  // Checks both settings, because `vostrel.managed` isn't written until the first backup has finished.
+  // `vostrel.managed` is only set after the first backup.
   const isManagedCheckout =
     setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;

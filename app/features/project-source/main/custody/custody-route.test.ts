@@ -89,7 +89,7 @@ describe('the storage location of a project’s code', () => {
     ['a clone from another host', setOrigin('https://example.com/a'), withApp, 'local'],
   ])('is decided correctly for %s', async (_name, prepare, facts, expected) => {
     const folder = await createTemporaryFolder(onTestFinished);
-    // Makes sure that nobody is signed in with `gh`, whatever the computer's own settings are.
+    // Hides the user's own `gh` sign-in from the test.
     vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
     vi.stubEnv('GH_CONFIG_DIR', join(folder, 'no-gh'));
     vi.stubEnv('GH_TOKEN', undefined);

@@ -57,13 +57,11 @@ export function decideCustodyRoute(
   const isForVostrelGit = sourceProvider === 'vostrel';
   const canUseGitHub = probe.ghAccount !== null && probe.gitIdentityConfigured;
 
-  // An existing origin is never replaced. Vostrel only uses it if it is on GitHub or Vostrel Git.
   if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
   if (originRemoteUrl) return 'local';
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
 
-  // Only projects without a history of the user's own are moved to Vostrel Git.
   const isOurs = gitInitializedByVostrel || (isForVostrelGit && probe.hasNoOwnHistory);
   if (isForVostrelGit && (!gitDir || isOurs)) return onVostrelGit;
   if (probe.custodyDeclined) return 'local';

@@ -107,7 +107,6 @@ export class ForgeCustodyService {
   private async work(queue: Queue): Promise<void> {
     const { now, wait } = this.services;
     const distance = this.options.debounceMs ?? DEBOUNCE_MS;
-    // Waits at most `distance`, even if the computer's clock was set back after the last backup.
     const remainingMs = Math.min(distance, queue.lastBegunAt + distance - now());
     if (remainingMs > 0) await wait(remainingMs);
     while (queue.next) {

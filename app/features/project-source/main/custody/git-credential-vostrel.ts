@@ -39,7 +39,7 @@ async function main(): Promise<void> {
   // The arguments are the operation, the option `--broker` and its value.
   const [operation, _brokerOption, descriptorPath = ''] = process.argv.slice(2);
   const requested = readFields(await text(process.stdin));
-  // Does nothing for the operations "store" and "erase".
+  // Git also calls this program with the operations "store" and "erase", which need no action.
   if (operation !== 'get') return;
   const broker = readFields(await readFile(descriptorPath, 'utf8'));
   const question = new URLSearchParams();

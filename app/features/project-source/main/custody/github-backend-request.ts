@@ -32,10 +32,7 @@ export class GitHubConnectionError extends Error {
 
 const SESSION_ROUTE = '/agents/sidecar/runtimes/repository-session';
 const TIMEOUT_MS = 25_000;
-/**
- * Requests with a proof from the agent runtime may take longer, because the cloud service may first have to contact the
- * runtime.
- */
+/** Longer than `TIMEOUT_MS`, because the cloud service may have to contact this computer's agent runtime first. */
 const TIMEOUT_WITH_PROOF_MS = 45_000;
 
 const MESSAGES = new Map([

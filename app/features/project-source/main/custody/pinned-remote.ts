@@ -29,7 +29,6 @@ function leadsTo(address: string, repository: string, isAuthorized: boolean): bo
   const { protocol, pathname } = new URL(address);
   if (protocol !== 'https:') return false;
   const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
-  // Only an address that the cloud service has confirmed may contain additional folders before the repository's name.
   return path === repository || (isAuthorized && path.endsWith(`/${repository}`));
 }
 

@@ -52,7 +52,6 @@ export async function pushBaseBranch(
     await runWithoutGitHooks(() => git(push));
     return true;
   } catch (error) {
-    // Tries again if another push, such as one for a deployment, has changed the branch in the meantime.
     if (isRetry || !HAS_NEWER_COMMITS.test(getErrorMessage(error))) throw error;
     return pushBaseBranch({ root, remote }, baseBranch, true);
   }

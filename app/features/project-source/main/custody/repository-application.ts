@@ -15,10 +15,7 @@ export type RepositoryApplicationResolver = (root: string) => PendingSession;
 /** The cloud service's request that this computer is handling. */
 export interface RepositoryApplicationScope extends HostActionRequest {
   enabled: boolean;
-  /**
-   * Set if the request only reads pull requests. Such a request has a time limit, and uses only one session for each
-   * checkout.
-   */
+  /** Set if the request only reads pull requests. */
   read?: { signal: AbortSignal; sessions: Map<string, PendingSession> };
 }
 
@@ -40,13 +37,13 @@ export const getHostActionRequestInProgress = (): RepositoryApplicationScope | u
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
 /**
- * Sessions that are used outside of host actions, by checkout. They are kept for a while, because opening a session
- * takes longer than most requests.
+ * Sessions for GitHub access, by checkout folder. They are reused, because opening a session takes longer than most
+ * requests.
  */
 const sharedSessions = new Map<string, { session: PendingSession; until: number }>();
 const REUSED_FOR_MS = 120_000;
 
-/** All open sessions. They have to be closed when the account signs out, even if they are still in use. */
+/** All open GitHub sessions. They must be closed when the user signs out, even if they are still in use. */
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
 /** Forgets a checkout's session, so that the next caller gets a new one. */
@@ -82,7 +79,7 @@ export async function withRepositoryApplicationRequest<Result>(
 ): Promise<Result> {
   const { deadline } = request;
   const scope = { ...request, enabled };
-  // Sets a time limit only for reads of pull requests, because other operations may be changing something.
+  // Only reads of pull requests get a time limit, because canceling another operation could leave a change half done.
   if (!deadline || !isPullRequestRead(request)) return scopes.run(scope, operation);
 
   const ending = new AbortController();
@@ -121,7 +118,7 @@ function getSharedSession(root: string): PendingSession {
   return session;
 }
 
-/** Returns a session for the checkout's repository, or null if git has to use another way to sign in. */
+/** Returns a session for GitHub access to the checkout's repository, or null if there is none. */
 export async function repositoryApplication(root: string): Promise<RepositoryClient | null> {
   const scope = scopes.getStore();
   if (!scope) return withoutClose(await getSharedSession(root));

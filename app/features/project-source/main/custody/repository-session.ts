@@ -16,10 +16,6 @@ import {
 } from './repository-application';
 
 export interface RepositorySessionOptions extends GitHubBackend {
-  /**
-   * Returns the proof with which the cloud service recognizes this computer's agent runtime. Returns null immediately
-   * if the runtime isn't ready.
-   */
   getRuntimeProof: () => Promise<RepositoryRuntimeProofResponse | null>;
   /** Returns the project's ID, or null if the folder belongs to no project. */
   projectId: (root: string) => Promise<string | null>;
@@ -31,7 +27,6 @@ export interface RepositorySessionOptions extends GitHubBackend {
 
 const SESSION_LIFETIME_MS = 300_000;
 
-/** Creates a function that runs git, with the host action's remaining time as the time limit. */
 const createTimedGit =
   (scope: RepositoryApplicationScope | undefined): RunGit =>
   async (folder, args) => {
@@ -46,10 +41,6 @@ const createTimedGit =
     throw spawnError ? new GitUnanswered(message) : new Error(message);
   };
 
-/**
- * Returns null instead of a session if there is no GitHub App, or if the App can't access the repository. Git then uses
- * another way to sign in.
- */
 const returnNullIfUnavailable = (
   session: Promise<RepositoryClient>,
 ): Promise<RepositoryClient | null> =>

@@ -12,7 +12,6 @@ import {
 } from './back-up-folder';
 import { affectsWholeProject, type BackupFailure, SHOWN_FAILURES } from './backup-failures';
 
-/** The result of a folder's last backup. */
 interface KnownFolder extends SavedFolder {
   failure: BackupFailure | null;
   /** The git tree of the last checkpoint that the host has accepted. */
@@ -39,10 +38,6 @@ export class SavedFolders {
   private readonly known = new Map<string, KnownFolder>();
   private areChatsKnown = true;
 
-  /**
-   * Backs up the project folder and the worktrees of its chats. Returns null if the window should show neither a
-   * success nor a failure.
-   */
   async save(round: BackupRound): Promise<SentCommits | null> {
     const { projectPath, findChats } = round.input;
     const sentCommits: SentCommits = [];
@@ -63,10 +58,6 @@ export class SavedFolders {
     return sentCommits;
   }
 
-  /**
-   * Returns the project's backup state for the window, with `at` as the time of a successful backup. If the backup of
-   * any folder has failed, the whole project counts as failed.
-   */
   describe(at: number): ManagedCustodyState {
     const folders = [...this.known.values()];
     const failures = folders.map(({ failure }) => failure).filter((failure) => failure !== null);
@@ -79,7 +70,7 @@ export class SavedFolders {
     if (shownFailure) return { kind: 'failed', ...shownFailure };
 
     const unreadable = [...new Set(folders.flatMap((folder) => folder.unreadable))];
-    // Uses the largest number instead of the sum, because the worktrees leave out the same files as the project folder.
+    // The worktrees exclude the same files as the project folder, so a sum would count these files several times.
     const excluded = Math.max(...folders.map((folder) => folder.excluded));
     return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
   }

@@ -9,8 +9,7 @@ import {
 } from '../../../../../base/node/private-file';
 
 /**
- * The variable with the path of git's certificate file. It takes precedence over the checkout's settings, so its file
- * must also contain the certificate of the local host.
+ * The environment variable that sets git's certificate file. It overrides the checkout's own setting `http.sslCAInfo`.
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
@@ -29,9 +28,8 @@ function readOrNothing(path: string): string {
 }
 
 /**
- * Creates a function that saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the
- * user has set `GIT_SSL_CAINFO`, the certificate is also added to a copy of the user's file, and the variable is
- * changed to this copy.
+ * Creates a function that makes git trust the certificate of the local Vostrel Git server, in addition to the user's
+ * own certificates.
  */
 export function createCertificateInstaller(
   homeFolder: string,
@@ -41,11 +39,10 @@ export function createCertificateInstaller(
   const hostsFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // If another Vostrel process has started this one, `GIT_SSL_CAINFO` already contains the path of the combined file.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 
-  /** Synchronous, because git may need the combined certificates right after this call. */
+  /** Writes the file synchronously, because the caller may run git immediately afterwards. */
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {

@@ -172,7 +172,7 @@ async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<vo
   try {
     await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS });
   } catch (error) {
-    // Reads the branch to find out whether the push has succeeded, because only the response may have been lost.
+    // The push may have succeeded although its response was lost, so this checks the branch on the remote.
     const readCommit = readRemoteBranch({ ...promotion, signal: undefined });
     const remoteCommit = await readCommit.catch((readError) => {
       throw new GitBranchSyncError('verify', readError);

@@ -320,7 +320,6 @@ it('before publishing, the user sees which of their own files and commits would 
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
 
-  // If the files are sent to another computer, the user sees the names of all changed files, not only the first few.
   const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);
   for (const name of names) await writeFile(join(chat, name), 'New');
   expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({ changes: { names } });
@@ -335,13 +334,11 @@ it('publishing can be repeated after an interruption at any step', async () => {
   await shop.git('commit', '-qm', 'Say who we are');
   const { isProjectRootRegistered, getManagedGitConnection } = shop.options;
 
-  // The first attempt fails after the commit, before anything is pushed.
   shop.options.getManagedGitConnection = async () => {
     throw new Error('Killed');
   };
   expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
   shop.options.getManagedGitConnection = getManagedGitConnection;
-  // The second attempt to publish fails after the push.
   const pushed = join(shop.folder, '.git/refs/remotes/origin/main');
   shop.options.isProjectRootRegistered = (path) =>
     isProjectRootRegistered(path) && !existsSync(pushed);

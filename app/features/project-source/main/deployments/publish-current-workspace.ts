@@ -83,7 +83,6 @@ async function publish(
     assertCurrent();
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
-    // `hasUserApprovedPush` is true, because the user has agreed to this in the publishing dialog.
     const consent = { isSent: async () => !isManaged, hasUserApprovedPush: true };
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
@@ -101,7 +100,7 @@ async function publish(
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
     const context = { projectId, workspace, project, accessToken, options, signal, assertCurrent };
     const published = await publishSource(context, requestDeployment);
-    // The commits are already merged, so the project folder is updated even if the service refuses the deployment.
+    // Updates the project folder even if the deployment is refused, because the commits are already merged.
     const [deployment, folderUpdate, submoduleWarning] = await Promise.all([
       published.deployment,
       updateProjectFolder(workspace, published.branch),

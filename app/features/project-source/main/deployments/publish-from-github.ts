@@ -103,7 +103,6 @@ async function findMergedHead(
   try {
     return await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   } catch (error) {
-    // Without access to GitHub's API, git can still tell whether this commit had a pull request.
     const commits = { commit: expectedSha, trunk: deployedBranch };
     const hadPullRequest = await hasPullRequestForCommit(workspace, remote, commits, env).catch(
       (gitError) => {
@@ -151,7 +150,6 @@ async function prepare(
   if (!project.repository) {
     const { name, root: path } = project;
     const newRepository = { fullName: state.repositoryFullName, id: repository?.id };
-    // Ignores a failure, because the next sync with GitHub registers the repository, too.
     await options
       .registerRepository({ id: projectId, name, path }, newRepository, assertCurrent)
       .catch((error) => console.warn('The new repository could not be registered:', error));

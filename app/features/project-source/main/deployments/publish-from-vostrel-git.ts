@@ -68,7 +68,7 @@ async function prepare(publishing: PublishContext) {
   const mergedHead = await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    // Skips the project's hooks, because they may expect a push to another remote.
+    // Skips the project's git hooks, because they may be written for another remote, such as GitHub.
     const expected_sha = await runWithoutGitHooks(() =>
       promoteWithRetries({
         root: workspace,

@@ -63,10 +63,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 
 interface AppFiles {
   files: ProjectFiles;
-  /**
-   * “files” if the files themselves show that there is an app, “build” if only a build can show this, or null if there
-   * is no app.
-   */
+  /** “build” if only building the project can show whether it contains an app, or null if it contains none. */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishableApp>>;
 }
 

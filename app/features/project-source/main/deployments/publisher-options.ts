@@ -8,7 +8,6 @@ import type { InstallationOptions } from './github-installation';
 /** The services and settings that publishing needs, for the user as well as for agents. */
 export interface DeploymentPublisherOptions extends InstallationOptions {
   isProjectRootRegistered: (path: string) => boolean;
-  /** Returns this computer's ID. The cloud service stores a project's folder for each computer. */
   getDeviceId: () => string;
   /** Returns the git host that the user has chosen for new projects. */
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;

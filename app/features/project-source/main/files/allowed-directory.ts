@@ -38,7 +38,7 @@ async function withOpenDirectory<Result>(
   }
 }
 
-/** Returns the allowed roots that are the directory itself. Roots that only contain it don't count. */
+/** Returns the allowed roots that are the same directory, even if their paths differ. */
 async function findMatchingRoots(
   directory: Stats,
   allowedRoots: Iterable<AllowedRoot>,

@@ -62,7 +62,7 @@ describe('files of trusted folders', () => {
     const opened = await openAllowedProjectFile(file, [join(folder, 'home/shop')]);
     await opened.handle.close();
     expect(opened.path).toBe(file);
-    // Access to this file is refused although it is in the project, because its name begins like “../”.
+    // Files whose names begin with “..” are refused, although they are in the project.
     await writeFile(join(project, '..notes'), '');
     await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');
   });

@@ -36,8 +36,6 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Checks the roots above `realDirectory` first. They contain no symbolic links, because they are parents of a real
-  // path.
   const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of rootsAbove) {
     const status = await readLiveRoot(root);

@@ -10,7 +10,7 @@ import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots'
 import { runInVerifiedFolder } from './verified-folder';
 
 interface VerifiedSymlink {
-  /** The path of the link itself. Only the folders above it are resolved. */
+  /** The path of the symbolic link itself, with all parent folders resolved. */
   path: string;
   stat: Stats;
   /** The path that the link points to, as raw bytes, because its encoding is unknown. */
@@ -44,7 +44,7 @@ export async function readSymlinkFromVerifiedParent(
     ['/bin/sh', '-c', READ_LINK, entryName],
     { timeoutMs: VERIFIED_READLINK_TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES },
   );
-  // Latin-1 keeps each byte of the target, whose encoding is unknown.
+  // Decoding as Latin-1 loses no bytes, even if the link's target isn't valid UTF-8.
   const link = code === 0 ? LINK_OUTPUT.exec(stdout.toString('latin1'))?.groups : undefined;
   if (!link) throw changed();
   return {

@@ -81,7 +81,6 @@ it("a file watch reports that it has stopped if the file's parent folder is dele
   await mkdir(src);
   await writeFile(join(src, 'c'), 'c');
   await watch('src/c');
-  // The watcher must not mistake `src/src` for the watched folder `src`.
   await mkdir(join(src, 'src'));
   rmSync(src, { recursive: true });
   mkdirSync(src);

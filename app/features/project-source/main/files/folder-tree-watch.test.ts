@@ -48,7 +48,6 @@ it(
     });
     const unwanted = /^(?:dist|node_modules|\.git\/objects)\//;
     expect([...heard].filter((path) => path && unwanted.test(path))).toEqual([]);
-    // Ignores the calls from Node.js itself, which lack the option `recursive`.
     const ours = vi
       .mocked(watch)
       .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);

@@ -32,9 +32,9 @@ interface Watched {
 const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '');
 
 /**
- * Watches a folder and everything below it. Each subfolder gets a watch of its own, because starting a recursive watch
- * blocks the whole process. On macOS, a single recursive watch is used instead, because closing many watches would
- * block the process as well. Changes in excluded folders are then ignored.
+ * Watches a folder and all its subfolders. On macOS, uses one recursive watcher, because closing many watchers blocks
+ * the process. On other systems, uses one watcher for each folder, because starting a recursive watcher blocks the
+ * process.
  */
 export async function watchFolderTree(
   root: string,
@@ -136,8 +136,7 @@ export async function watchFolderTree(
         forget(path);
         if (status?.isDirectory()) folders.push(path);
       }
-      // Files may have been created in a new folder before its watch existed. The folder is therefore reported only
-      // after everything in it is watched.
+      // Reports the new folders only after everything in them is watched, so that no new file is missed.
       if (folders.length > 0) await walk(folders, await createFilter(folders));
       await runWithoutBlocking(reportChanges(paths));
     }
@@ -152,7 +151,6 @@ export async function watchFolderTree(
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
       const isLeftOut = await createFilter(['']);
-      // Doesn't watch a new folder at the root's path if the original root folder was deleted.
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };

@@ -31,8 +31,8 @@ export class OpenWithFolders {
   }
 
   /**
-   * Deletes the folders that earlier runs have left behind, except for new ones, which a running application may still
-   * use. Skips folders of other users, because a symbolic link in them could redirect the deletion to our files.
+   * Deletes old folders of earlier runs. Skips folders of other users, because symbolic links in them could make this
+   * delete the wrong files.
    */
   private async sweepStale(): Promise<void> {
     const names = await readdir(this.tempRoot).catch((error) => {

@@ -253,7 +253,7 @@ class RepositorySetup {
 
   private async createWithGh(fullName: string): Promise<GitHubRepositoryTarget> {
     try {
-      // Passes no abort signal, because the creation of the repository must not be interrupted.
+      // Creating a repository must not be interrupted, so `runGithubCommand` gets no abort signal.
       const create = ['repo', 'create', fullName, '--private'];
       await runGithubCommand(create, this.root, { env: this.env });
       return { fullName };

@@ -26,7 +26,6 @@ let cloud: TestService;
 let desktop: TestDesktop;
 let folder: string;
 let generation = 0;
-/** Provides the token of the GitHub App. Without one, `gh` is used. */
 let commandCredential: GitHubCredentialSource['commandCredential'];
 
 beforeAll(async () => {

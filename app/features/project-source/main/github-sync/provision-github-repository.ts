@@ -66,7 +66,6 @@ async function pushInitialBranch(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const readUrls = runGit(['remote', 'get-url', '--push', '--all', 'origin'], folder);
-  // The result is null if git couldn't run, and an empty string if there is no origin.
   const pushUrls = await readUrls.catch(returnOnGitError('')).catch(() => null);
   if (pushUrls === null) return NOT_PUSHED;
   const leadsToRepository = (url: string) =>

@@ -133,13 +133,9 @@ async function assertUserCommitsMayBeSent(
   if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
 }
 
-/**
- * Throws unless the user has confirmed all changes in the project folder, because all of them are the user's own. The
- * error contains the question for the user.
- */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
-  // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
+  // This call also makes git ignore nested worktrees of this repository.
   const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
 
@@ -182,7 +178,6 @@ async function assertUsersWorkMayBeSent(
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
-  // `assertFolderWasConfirmed` runs first, because it asks about files and commits in a single question.
   await assertFolderWasConfirmed(root, options);
   await assertUserCommitsMayBeSent(root, options);
   return '';

@@ -189,7 +189,6 @@ it("an agent's repository command runs only once, even if the request arrives se
   expect(one.stdout).toContain('"created"');
   expect(two).toEqual(one);
   await expect(deliver('list')).rejects.toThrow('The tool call arguments changed.');
-  // Deletes the stored results, so that the same command can run again.
   expect(await call({ git_release: true })).toMatchObject({ stdout: '{}', exit_code: 0 });
   expect((await deliver(create('twice'))).stdout).toContain('"reused"');
   const late = call(lineOf('list'), 'late');

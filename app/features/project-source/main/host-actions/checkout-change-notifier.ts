@@ -2,7 +2,6 @@ import { createThrottle } from '../../../../../base/common/throttle';
 import { watchGitFiles } from '../workspace/actions/watch-targets';
 import type { ConversationGitCalls } from '../workspace/git-context';
 
-/** Combines the file changes of a single git command into one notification. */
 const STEP_MS = 1000;
 
 /** Returns a function that watches a checkout until git changes it, and then notifies collaborators once. */

@@ -122,7 +122,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // The cloud service may or may not have saved the new folder, so the next operation has to ask for it.
+        // The cloud service may have saved the new folder despite the error, so the cached folder can't be trusted.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -151,7 +151,6 @@ const plainFolder = (root: string) => ({
   },
 });
 
-/** Returns the functions that bind a conversation to its new worktree. */
 const bindingOf = (
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
@@ -250,10 +249,6 @@ async function activateWorktree(
     : activateConversationWorktree(activation, { ...services, ...binding });
 }
 
-/**
- * Returns the checkout in which a conversation may change files. Creates a worktree if the current checkout isn't its
- * own.
- */
 async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
@@ -266,7 +261,6 @@ async function ensureCodingWorktree(
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
-    // Checks the restored worktree as well, because the chat needs a new one if its branch was merged in the meantime.
     return ensureCodingWorktree(
       restored.context.resolvedProjectPath,
       restored.conversation,
@@ -366,7 +360,7 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = getRequiredText(payload, 'projectId');
       const checkout_id = getRequiredText(payload, 'checkoutId');
-      // If an earlier request has created a worktree but its response was lost, that worktree is used again.
+      // Reuses the worktree if a guest repeats a request whose response was lost.
       const conversation = guest && (await readConversation(request.conversationId, services));
       const provisioned: ProvisionedWorktree =
         conversation?.metadata?.git ?? (await provisionWorktree(root, services));

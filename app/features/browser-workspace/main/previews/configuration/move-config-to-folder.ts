@@ -7,8 +7,7 @@ export function adaptPreviewConfigToFolder(
   fromFolder: string,
   toFolder: string,
 ): PreviewConfig {
-  // Replaces the folder's path in a text. Adds a separator to the path and to the text, so that "/shop" is also found
-  // at the end of the text, but not in "/shop-old".
+  // The path separator prevents a match of "/shop" in "/shop-old".
   const movePaths = (text: string) =>
     (text + sep)
       .split(fromFolder + sep)

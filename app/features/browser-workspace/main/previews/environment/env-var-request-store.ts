@@ -40,7 +40,8 @@ interface EnvVarRequestStoreOptions {
   schedulePersist(): void;
   emitChanged(conversationId: string): void;
   /**
-   * Called before the values are written, so that they are removed from the output of servers in the file's folder.
+   * Called before the secrets are written to the file, so that they can be removed from the output of development
+   * servers.
    */
   onValuesSubmitted(path: string, secrets: string[]): void;
   /**
@@ -247,10 +248,6 @@ export class EnvVarRequestStore {
       this.saveAndNotify(conversationId);
   }
 
-  /**
-   * Removes the requests of chats that still use the workspace. Chats that have moved to another workspace keep their
-   * requests.
-   */
   clearWorkspace(workspaceId: string, folder: string | null): void {
     for (const { conversationId, workspaceId: originalId } of Array.from(this.requests.values())) {
       const currentId = this.options.workspaceOf(conversationId)?.workspaceId ?? originalId;
@@ -275,7 +272,6 @@ export class EnvVarRequestStore {
   ): EnvRequestAnswer {
     const { conversationId, requestId } = request;
     const current = this.requests.get(conversationId);
-    // Keeps the answer for the agent, unless the chat was deleted in the meantime.
     if (current) {
       const answer = { version: 1, conversationId, requestId, written, skipped };
       this.resumptions.set(requestId, answer);

@@ -356,8 +356,7 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Tests a Next.js package. If its environment files contain a variable, Next.js also replaces "$" in the
-    // environment variable of the same name, so "$" must be escaped.
+    // Next.js expands "$" in environment variables that its environment files also define, so "$" must be escaped.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');

@@ -19,7 +19,7 @@ export interface PreviewSecretSource {
   workspaceId: string;
   envFilePath: string;
   secretNames: string[];
-  /** The names of the entered values that aren't secret. */
+  /** The names of the variables that aren't secret. */
   otherNames?: string[];
 }
 
@@ -81,7 +81,9 @@ export class SecretSources {
     }
   }
 
-  /** Adds a file. Keeps the variable names of earlier requests, because a server could still print their values. */
+  /**
+   * Adds an environment file. Variables from earlier calls stay secret, because a running server may still print them.
+   */
   add({ envFilePath, secretNames, otherNames = [], ...source }: PreviewSecretSource): void {
     const path = resolve(envFilePath);
     const held = this.sources.get(path);
@@ -95,7 +97,6 @@ export class SecretSources {
     });
   }
 
-  /** Adds a file with newly entered values, which replace the invalid saved data of the workspace. */
   addEnteredValues(source: PreviewSecretSource): void {
     this.add(source);
     this.faults.delete(source.workspaceId);
@@ -153,8 +154,6 @@ export class SecretSources {
         }
       }
     }
-    // If an environment file sets NODE_OPTIONS, the empty string tells the caller not to set this variable. Otherwise,
-    // the server would ignore the value in the file.
     const own = SERVER_ENV_FILES.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
     if ((await readEnvFileValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
     return Object.fromEntries(literals);

@@ -22,19 +22,12 @@ async function executable(
   return programPath ? realpath(programPath) : null;
 }
 
-/**
- * Returns whether the command is a script that sets up the development tools, and then runs the command in its
- * arguments.
- */
 const isLaunchWrapper = (command: string, { HOME }: LaunchEnvironment) =>
   HOME !== undefined &&
   dirname(command) === join(HOME, '.vostrel', 'dev-setup') &&
   /^preview-.+\.sh$/.test(basename(command));
 
-/**
- * Returns the program and arguments by which an already running server can be recognized. Returns null if a running
- * server must not be used for this configuration.
- */
+/** Returns the program and arguments by which a running server with this configuration can be recognized, or null. */
 export async function launchSignature(
   { cwd, command, args, env: variables = {}, shell }: PreviewConfig,
   env: LaunchEnvironment,
@@ -84,7 +77,7 @@ export async function matchesCommand(
   if (!program) return false;
   const [script] = actualArguments;
   if (program !== expectedProgram) {
-    // For a script, the operating system lists the interpreter as the program, and the script as its first argument.
+    // The process list shows a running Node.js script as "node SCRIPT", not as the script itself.
     if (!isNode(program) || !script || !(await isSameScript(script, expectedProgram, cwd)))
       return false;
     if (!(await isNodeScript(expectedProgram))) return false;

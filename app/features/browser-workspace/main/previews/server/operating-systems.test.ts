@@ -11,7 +11,6 @@ import type { PreviewListener } from '../../../../../../base/node/system/operati
 import { createWindowsProcessManager } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalizeIpAddress } from './preview-listener-ownership';
 
-/** Returns a replacement for `runProgram` that returns recorded output of programs from other operating systems. */
 const recorded =
   (answers: [call: RegExp, stdout: string, code?: number][]): typeof runProgram =>
   async (program, args) => {

@@ -99,7 +99,6 @@ export class AttachedPreviews {
     }
   }
 
-  /** Returns whether the session's process is still running and its page responds. */
   async attachedPreviewReady(
     session: AttachedPreviewSession,
     config: PreviewConfig,

@@ -55,7 +55,6 @@ export function listenersAtAddress(
   const exactListeners = listenersOn(address);
   if (exactListeners.length > 0) return exactListeners;
   const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
-  // A server that listens on `::` also receives IPv4 connections.
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : listenersOn('::');
 }
 
@@ -87,10 +86,6 @@ export async function findUrlThatReachesOnlyExpectedServer(
   return isShared ? withHost(url, ownAddress).href : url.href;
 }
 
-/**
- * Returns in `ownUrl` a URL at which only this process or its child processes respond, or null. `isPortTaken` is true
- * if another program uses the port.
- */
 export async function findProcessUrlAndPortConflict(
   system: PreviewProcessManager,
   url: URL,

@@ -13,8 +13,8 @@ export class LogStream {
   private hasEnded = false;
 
   /**
-   * Returns the lines that this chunk completes. `longestSecret` is the length of the longest secret. Truncated lines
-   * keep that many more characters, so that a secret at the limit can still be recognized and removed.
+   * Returns the lines that this chunk completes. Cuts long lines only `longestSecret` characters after the limit, so
+   * that no secret is cut in half.
    */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded

@@ -41,7 +41,7 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty NODE_OPTIONS must stay empty, so that the value from the project's environment file is used.
+  // An empty value means that the project's environment file sets NODE_OPTIONS, so this process must not override it.
   const nodeOptions =
     inheritedOptions === ''
       ? inheritedOptions

@@ -49,7 +49,7 @@ export function withPreviewUrl(config: PreviewConfig, actual?: string | null): P
 
 const LOCAL_URL = /(?:^|\s)Local:?\s+(https?:\/\/\S+)/i;
 
-/** Returns the last address that the server has printed as its own in these lines, or null. */
+/** Returns the URL from the last line such as "Local: http://localhost:3000", or null. */
 export function reportedPreviewUrl(lines: readonly string[]): string | null {
   for (const line of lines.toReversed()) {
     const [, address] = LOCAL_URL.exec(stripVTControlCharacters(line)) ?? [];

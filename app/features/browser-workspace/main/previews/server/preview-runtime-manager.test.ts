@@ -281,7 +281,7 @@ it('a new server is started if the running one ends while its readiness is check
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   process.kill(Number(getStartedPids()[0]), 'SIGKILL');
   expect(await pageOf(await again)).toBe(getStartedPids()[1]);
-  // This call returns only after all earlier operations have finished.
+  // Waits until all earlier operations have finished.
   await manager.run('w', wanted);
   expect(getStartedPids()).toHaveLength(2);
 });
@@ -352,8 +352,7 @@ it('the output of a server is read completely, even if the server ends while the
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
-  // While the event loop is blocked, the server writes its output and ends. Node.js then reports the exit before the
-  // output.
+  // Blocks the event loop until the server has ended, because Node.js then reports the exit before the output.
   spawn('echo', ['first']).stdout.once('data', () => blockFor(1500));
   const server = new PreviewProcess(
     { ...createConfig(1), command: '/bin/sh', args: script },

@@ -339,7 +339,6 @@ export class PreviewServer {
     { expectedUrl }: PreviewConfig,
     lines: string[],
   ): Promise<void> {
-    // Ignores the page's port, because `start` already handles conflicts about that port.
     const ports = findReportedPortsInUse(lines).filter(
       (port) => port !== getPort(new URL(expectedUrl)),
     );

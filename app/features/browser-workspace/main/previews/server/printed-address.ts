@@ -4,10 +4,7 @@ import { reportedPreviewUrl } from './preview-reported-url';
 const PORT_TAKEN = /EADDRINUSE|address already in use/i;
 /** Matches ports in texts such as "http://localhost:3000" and "on port 3000". */
 const PORT_IN_TEXT = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
-/**
- * The time to wait for further ports before the printed ones are used. An API often starts, and prints its port, before
- * the page does.
- */
+/** How long to wait for further ports, because an API server often prints its port before the page's server does. */
 const SETTLING_MS = 2000;
 
 /**

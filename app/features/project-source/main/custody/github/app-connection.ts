@@ -145,7 +145,6 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // Kept for canceling the sign-in after an error, because another account may be active by then.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);

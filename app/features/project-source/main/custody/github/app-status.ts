@@ -102,7 +102,7 @@ export class AppStatus {
     }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);
-      // A credential from an earlier version must be kept until it has been moved to the cloud service.
+      // Doesn't clear a credential from an earlier version, because it still has to be moved to the cloud service.
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
     const validUntil = status.connected ? performance.now() + VALID_MS : 0;
@@ -110,10 +110,7 @@ export class AppStatus {
     return status;
   }
 
-  /**
-   * Returns the App's GitHub account, or null if the App isn't connected. If the App's status can't be read, throws an
-   * error unless another connection is saved.
-   */
+  /** Returns the GitHub account that is connected through the GitHub App, or null. */
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;
     const account = saved.begin();

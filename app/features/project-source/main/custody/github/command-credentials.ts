@@ -83,7 +83,7 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Created after `app.read`, because that call may itself change `saved.generation`.
+    // Must come after `app.read`, which may change `saved.generation`.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -107,7 +107,7 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Created again, because `app.read` may have changed `saved.generation`.
+      // `app.read` may have changed `saved.generation`.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

@@ -52,7 +52,6 @@ it('a new token can’t be saved while the key store is locked, and the old one 
   const other = { selected: 'pat' as const, personalAccessToken: 'ghp_b' };
   await expect(store.update(ACCOUNT, () => other, { beginsAnew: true })).rejects.toThrow('locked');
   expect(await readFile(store.filename(ACCOUNT), 'utf8')).toBe(before);
-  // Other settings can be saved while the key store is locked, because the token in the record is already encrypted.
   await store.update(ACCOUNT, (record) => ({ ...record, managedConnection: true }));
   isLocked = false;
   expect(await store.read(ACCOUNT)).toMatchObject({ personalAccessToken: 'sealed:a_phg' });

@@ -96,10 +96,6 @@ export function createGitHubCommands(
   { commandCredential }: Pick<GitHubCredentialSource, 'commandCredential'>,
   findSession: FindRepositorySession = async () => null,
 ): GitHubCommands {
-  /**
-   * Returns the environment of the checkout's repository session, if there is one. Callers can ignore an error, because
-   * there are other ways to sign in.
-   */
   const environmentOfSession = async (folder: string, repository: string) =>
     (await findSession(folder, repository))?.environment(process.env);
 

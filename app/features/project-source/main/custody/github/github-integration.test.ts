@@ -157,7 +157,6 @@ it('git commands use the GitHub App from the moment the user authorizes it until
   expect(identity).toEqual({ managed: true, identity: credential.identity });
   expect(await integration.repositoryLookupToken('ada/shop')).toBe(credential.token);
 
-  // Another computer, or this one after a restart, gets the connection from the cloud service.
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBe(credential.token);
   expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
 

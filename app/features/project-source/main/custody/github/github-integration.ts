@@ -69,7 +69,10 @@ export interface GitHubAccountStatus {
 
 /** The signed-in account's connection to GitHub. */
 export interface GitHubIntegration extends GitHubCredentialSource, GitHubAccountStatus {
-  /** Updates the default provider from the cloud service, because it may have been changed on another computer. */
+  /**
+   * Reads the default git host for new projects from the cloud service, because the user may have changed it on another
+   * computer.
+   */
   syncSourceProvider(): Promise<SourceStorageProvider>;
   selectSourceProvider(provider: unknown): Promise<void>;
   select(method: unknown): Promise<GitHubIntegrationStatus & { selected: GitHubMethod }>;

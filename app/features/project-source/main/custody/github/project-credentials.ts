@@ -203,7 +203,6 @@ export class GitHubProjectCredentials {
     };
     let project = await findProject();
     if (hasOtherRepository(project)) {
-      // Reads the project again without the cache, because its repository may have been renamed.
       this.lookups.clear();
       project = await findProject();
     }

@@ -18,7 +18,6 @@ export const usesGitHubApp = ({
 }: GitHubConnectionRecord) =>
   credential !== undefined || managedConnection === true || selected === 'app';
 
-/** The GitHub connections that are saved for the signed-in account, and the number of changes to them. */
 export class SavedConnection {
   private changes = 0;
 
@@ -53,7 +52,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves a change. Unlike `change`, this doesn't cancel running operations. */
+  /** Saves a change without canceling running operations. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,
@@ -63,7 +62,10 @@ export class SavedConnection {
     await this.store.update(account.key, change, options);
   }
 
-  /** Replaces a damaged file. This is only safe if the cloud service knows the connection. */
+  /**
+   * Replaces a damaged connection file with an empty one. Only call this if the cloud service also knows the
+   * connection.
+   */
   async replaceDamagedFile(account: CurrentAccount): Promise<void> {
     const isSound = await succeeds(this.store.read(account.key));
     if (!isSound) await this.note(account, (record) => record, { beginsAnew: true });

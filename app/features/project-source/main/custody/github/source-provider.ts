@@ -33,7 +33,9 @@ export class SourceProviderChoice {
     return sourceProvider === 'vostrel' ? 'vostrel' : 'github';
   }
 
-  /** Returns the default provider. Asks the cloud service only if this computer has no copy yet. */
+  /**
+   * Returns the default git host for new projects. Asks the cloud service only if this computer doesn't know it yet.
+   */
   async known(): Promise<SourceStorageProvider> {
     const { saved } = this.options;
     const { sourceProvider } = await saved.read(saved.begin());

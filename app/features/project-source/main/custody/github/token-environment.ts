@@ -123,10 +123,6 @@ export function createCommitAuthorEnvironment(
  */
 export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }; f';
 
-/**
- * Lets git also ask `gh` if the user's own credential helpers have no password for GitHub. `gh` also uses a token from
- * the environment, which git itself ignores.
- */
 export function addGhCredentialHelper(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const hasToken = gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting());
   if (hasToken) return env;
