@@ -125,7 +125,6 @@ export type RuntimeHandoffResumeAnswer =
       /** The folder on this computer in which the chat continues. */
       projectPath: string;
     }
-  /** If `handoff` is set, the user can try again to return the chat to this computer. */
   | (HandoffFailure & { retryable?: true; handoff?: RuntimeHandoffStatus; projectPath?: string });
 
 /** Requests that move a conversation's work to a cloud sandbox, or back to this computer. */

@@ -16,10 +16,7 @@ export interface HandoffAccount {
    * which defaults to that of `getSignedInAccountOrThrow`.
    */
   token: (signInMessage?: string) => Promise<string>;
-  /**
-   * Returns a new token, or the last known one if there is no new one, so that a handoff can still be ended after its
-   * account has signed out.
-   */
+  /** Like `token`, but returns the last known token after a sign-out, so that the handoff can still be ended. */
   lastToken: () => Promise<string>;
 }
 

@@ -13,7 +13,7 @@ import {
 } from './handoff-context';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 
-/** The chat, the project and the checkout of a handoff, which must not change until it ends. */
+/** The chat, project and checkout that are being handed over. They must not change until the handoff ends. */
 export class HandoffBasis {
   checkout = '';
   context!: HandoffContext;
@@ -58,7 +58,7 @@ export class HandoffBasis {
     );
   }
 
-  /** Throws if the recorded data has changed. Call this before each step that changes something. */
+  /** Throws if the chat's project or folder has changed. Call this before each step that changes something. */
   assertCurrent = async (): Promise<void> => {
     await this.read(this.context.projectId);
     if (!this.isUnchanged()) {
@@ -72,10 +72,7 @@ export class HandoffBasis {
     }
   };
 
-  /**
-   * Finds the project and the checkout of the chat. With `isCompact`, sends only a single request, if the cloud service
-   * supports that.
-   */
+  /** `isCompact` combines the requests into one if the cloud service supports this. */
   async find(isCompact: boolean): Promise<void> {
     this.isCompact = isCompact;
     await this.read();

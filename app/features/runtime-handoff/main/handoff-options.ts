@@ -39,7 +39,6 @@ export interface RuntimeHandoffIpcOptions extends AccountOptions {
     projectPath: string,
     config: PortablePreviewConfig,
   ) => Promise<void>;
-  /** Prepares the agent runtime on this computer to hand the chat over to the cloud. */
   prepareCloudHandoffCredentials: (
     originRuntimeId: string,
     conversationId: string,

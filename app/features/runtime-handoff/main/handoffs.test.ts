@@ -64,7 +64,6 @@ describe('handing a chat over to the cloud', () => {
   it('can be repeated if the application was ended after the push', async () => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two' });
-    // From now on, the application gets no responses, so it can't report the end of the handoff either.
     desk.sandbox.onRequest = (request) =>
       /commit-git|abort|status/.test(request) ? broken() : undefined;
     expect(await desk.moveToCloud(id)).toMatchObject(refused('Broken'));

@@ -49,7 +49,7 @@ const folderNameOf = (name: unknown) =>
   (typeof name === 'string' ? name : '').replace(/[^\w-]/g, '-').slice(0, LONGEST_NAME) ||
   'cloud-project';
 
-/** Thrown if an interrupted download can't continue in its folder, so that the next attempt uses a new one. */
+/** Thrown if an interrupted download can't be continued. The next attempt then uses a new folder. */
 class RefusedJournal extends Error {}
 
 const refuse = (message: string): never => {
@@ -122,7 +122,6 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
   return refuse(FOLDER_CHANGED);
 }
 
-/** Throws if the recorded folder belongs to another project or account, or if it has changed since it was recorded. */
 async function assertUntouched(
   journal: PendingLocalCheckout,
   { userId, project, scope }: OwnerContext,
@@ -195,10 +194,6 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
     return journal;
   }
 
-  /**
-   * Returns the folder that an earlier, failed attempt has created, or null. If that folder can't be used any more,
-   * throws an error and keeps the folder. The next attempt then asks the user for another one.
-   */
   async function resume(path: string, context: OwnerContext): Promise<PendingLocalCheckout | null> {
     try {
       const journal = await readJournal(path);

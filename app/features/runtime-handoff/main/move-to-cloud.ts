@@ -133,7 +133,7 @@ class CloudHandoff {
     return this.commit(revision, secrets, preview);
   }
 
-  /** Returns the status if the handoff has succeeded in spite of an error. Otherwise, cancels it and returns null. */
+  /** Checks after an error whether the handoff has succeeded anyway. Otherwise, cancels it and returns null. */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { apiBaseUrl } = this.options;
     const { conversationId } = this.request;
@@ -273,7 +273,6 @@ class CloudHandoff {
     });
   }
 
-  /** Pushes the code, and saves the data that is compared with the checkout when the chat returns. */
   private async save(
     workspace: HandoffWorkspace,
     { forge_project_id }: RuntimeHandoffStatus,
@@ -373,7 +372,7 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(key);
-    // `isSettled` is null if the handoff was refused before it began. The saved record then belongs to another handoff.
+    // If the handoff was refused before it began, the saved record belongs to another handoff and must be kept.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

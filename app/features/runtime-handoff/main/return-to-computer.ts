@@ -194,7 +194,6 @@ class LocalReturn {
     if (isManaged && !this.account.id) {
       throw new Error('Sign in with the account that owns this cloud project.');
     }
-    // Reads which files an earlier attempt has written, because they don't count as changes by the user.
     const earlier = await loadState(this.stateFile, this.checkout).catch(() => null);
     this.state = {
       source_transport: transport,
@@ -235,7 +234,6 @@ class LocalReturn {
   private async openGitHub(): Promise<HandoffWorkspace> {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
-      // Uses the cloud's repository as the remote `origin`, because the project's checkout may not have a remote yet.
       const { url } = createGitHubSourceHost(
         { repository, token: '' },
         { anonymousReadOnly: true },
@@ -246,7 +244,6 @@ class LocalReturn {
       this.checkout,
       this.options.githubCommands,
     ).catch((error) => {
-      // A public repository can be downloaded without a token.
       if (this.created) return { repository, token: '' };
       throw error;
     });
@@ -332,13 +329,12 @@ class LocalReturn {
     const options = { initialize: created !== null };
     this.account.assertSame();
     if (state.source_transport === 'forgejo') {
-      // Requests new credentials, because the previous ones may have expired while the cloud was saving its work.
+      // `openManaged` requests new credentials, because the previous ones may have expired in the meantime.
       await checkoutFromVostrelGit(await this.openManaged(), revision, options);
     } else {
       await checkoutFromGitHub(workspace, revision, options);
     }
     await installProjectSecrets(workspace, files, {
-      // A chat that was started in the cloud has no list of expected private files yet, so all of them are accepted.
       selected: created ? files.map(({ path }) => path) : Object.keys(state.secrets),
       baseline: state.secrets,
       interrupted: state.installing,

@@ -12,7 +12,6 @@ import type { HandoffRevision } from '../../../shared/runtime-handoff';
 import type { PortablePreviewConfig } from '../contract/runtime-handoff';
 import type { SecretBaseline, UnfinishedInstallation } from './private-files/private-inventory';
 
-/** The data about a handoff to the cloud that is needed when the chat returns. */
 export interface HandoffSourceState {
   source_transport: 'github' | 'forgejo';
   forge_project_id?: string;
@@ -20,7 +19,6 @@ export interface HandoffSourceState {
   source_handoff_id: string;
   /** The folder of the checkout. */
   project: string;
-  /** The commit with which the chat left this computer. */
   base_sha: string;
   /** The revision that was last pushed or checked out. */
   revision: HandoffRevision;
@@ -29,12 +27,12 @@ export interface HandoffSourceState {
   /** The private files that are being installed at the moment, with their old and new digests. */
   installing?: UnfinishedInstallation;
   /**
-   * The configuration of the cloud's preview, which is needed after its sandbox has ended. Missing until it was read.
+   * The configuration of the preview in the cloud. It is saved here, because it can't be read after the cloud sandbox
+   * has ended.
    */
   return_preview_config?: PortablePreviewConfig | null;
 }
 
-/** Returns the path of a record, which is different for each cloud service and each conversation. */
 export function statePath(folder: string, apiBaseUrl: string, key: string): string {
   const name = createHash('sha256')
     .update(JSON.stringify([apiBaseUrl, key]))

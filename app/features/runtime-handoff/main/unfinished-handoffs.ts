@@ -27,7 +27,6 @@ type OpenMovesOptions = Pick<
 
 const FILE_EXTENSION = '.open.json';
 
-/** Parses the record of a handoff. Skips a damaged file, so that other handoffs can still be processed. */
 function movesIn(text: string | null): UnfinishedHandoff[] {
   try {
     return [JSON.parse(text ?? '')];

@@ -21,7 +21,6 @@ function isSaved(status: RuntimeHandoffStatus): boolean {
   return false;
 }
 
-/** Waits until the cloud has saved its work, so that it can be fetched. */
 export async function waitForGitHubSave(
   apiBaseUrl: string,
   account: HandoffAccount,

@@ -264,7 +264,6 @@ describe("in the worktree of the host's chat", () => {
   });
 
   it("a collaborator's request is refused if the host does not respond in time", async () => {
-    // Checks `signal.aborted` repeatedly, because the `abort` event may have occurred before this call.
     askHost.mockImplementationOnce((_, signal) =>
       vi.waitUntil(() => signal.aborted, 10_000).then(() => false),
     );

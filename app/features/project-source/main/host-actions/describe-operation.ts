@@ -27,7 +27,6 @@ export interface HostQuestion {
   description: string;
   /** What the operation refers to, such as a branch. The name may have been chosen by the collaborator. */
   target: string;
-  /** Additional information for the host's decision. */
   reason: string;
   /** The changes that the operation would make, as a diff. */
   patch: string;
@@ -45,7 +44,6 @@ export type AskHostToAllowAction = (
 type Description = Pick<HostQuestion, 'description'> &
   Partial<Pick<HostQuestion, 'target' | 'reason' | 'patch'>>;
 
-/** Includes the commit, so that the user has to confirm the operation again if the branch has changed meanwhile. */
 async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
     readCheckedOutBranch(root),
@@ -198,7 +196,6 @@ async function describeIncomingChanges(
   return { description, target, ...(await describeSideEffects(incomingChanges)) };
 }
 
-/** Describes an action of the git panel to the host. */
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -296,13 +293,9 @@ export interface OperationEffects {
   incomingChanges: IncomingChanges | null;
   /** The files that the operation would reveal to others. */
   files: readonly string[];
-  /** The subjects of the host's own commits that would be pushed. */
   commits: readonly string[];
 }
 
-/**
- * Describes an operation to the host, including which of the host's own files and commits others could read afterwards.
- */
 export async function describeOperationForHost(
   request: HostActionRequest,
   root: string,

@@ -144,8 +144,7 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // The user who hosts the project has already allowed a collaborator's commit. Only the files that this user has
-      // excluded from all chats still have to be removed.
+      // A collaborator's commit needs no further consent, because the user has already allowed it.
       if (guest) await removeFilesChatsMustNotCommit(root, isSent);
       else
         await assertCommitNeedsNoUserConsent(root, {

@@ -68,10 +68,7 @@ const NO_CHANGES = new Map<string, object>([
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/**
- * Overwrites these texts in a collaborator's request. Otherwise, a model could use them for a commit message, although
- * the user who hosts the project hasn't seen them.
- */
+/** A commit message must not be generated from a collaborator's texts that the user hasn't seen. */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
 /**
@@ -168,11 +165,9 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // `project.provision_worktree` gives a conversation its first folder, so the request contains the path.
     if (operationName === 'project.provision_worktree')
       return getText(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
-    // Pull requests belong to the project, so they can be read even if the worktree is gone.
     if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
       const projectFolder = await this.findProjectFolder(conversationId);
       if (projectFolder) return projectFolder;
@@ -219,7 +214,7 @@ export class HostOperationRouter {
     // Returns the path of a missing worktree as well, because some operations can restore the worktree or don't need
     // it.
     if (validation.code === 'WORKTREE_MISSING') return git.resolved_project_path;
-    // Called only because it throws an error with the reason if git can't use the repository.
+    // Throws an error with the reason if git can't use the repository.
     if (isTrusted) await hasImportableGitRepository(projectFolder);
     return null;
   }

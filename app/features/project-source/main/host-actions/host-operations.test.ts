@@ -179,7 +179,6 @@ describe('host operations', () => {
     const saveElsewhere = () => push({ ...saving, authorizedRepository: 'ada/other' });
     const unverified = { error: expect.stringContaining('destination cannot be verified') };
     expect(await saveElsewhere()).toMatchObject(unverified);
-    // This setting is all that remains if a project was on Vostrel Git before.
     await git('config', 'vostrel.managed', 'true');
     expect(await saveElsewhere()).toMatchObject(unverified);
     expect(await push({ sourceStorageProvider: 'vostrel' })).toMatchObject({

@@ -16,7 +16,6 @@ interface HostedChat {
   generateCommitDraft?: GenerateCommitDraft;
 }
 
-/** Creates the services for host operations, with one chat whose record the test stores. */
 export function createHostServices({
   registered,
   read,

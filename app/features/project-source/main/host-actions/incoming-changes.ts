@@ -17,7 +17,7 @@ import { getText, invalidArgument, staleState } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
 export interface IncomingChanges {
-  /** The commit that the host is asked to allow. No other commit may be pulled or merged. */
+  /** The only commit that may be pulled or merged. */
   commit: string;
   folder: string;
   before: string;
@@ -73,7 +73,6 @@ export const previewMerge = (
 
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
-    // The incoming changes include commits of the remote base branch that the project folder doesn't have yet.
     const findCommonCommit = runGit(['merge-base', `refs/heads/${baseBranch}`, base], folder);
     const before = (await findCommonCommit.catch(returnOnGitError(''))) || base;
     const repository = await getRepositoryForMerge(folder);

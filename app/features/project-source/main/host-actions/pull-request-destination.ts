@@ -13,10 +13,7 @@ const OTHER_OPERATIONS = [
   'git.action:merge-pr',
 ];
 
-/**
- * Fails unless the checkout's pull requests are on the git host that the cloud service names. A project that was
- * restored from a backup has no connection to its host yet, so `backUp` is called first.
- */
+/** Throws if the checkout's pull requests are on another git host than the cloud service expects. */
 export async function verifyPullRequestDestination(
   root: string,
   operationName: string,

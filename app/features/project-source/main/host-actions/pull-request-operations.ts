@@ -40,7 +40,6 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-/** Returns where the cloud service allows a merge: on Vostrel Git, or in a single repository on GitHub. */
 export const getRepositoryAllowedForMerge = (
   requestPayload: HostPayload,
 ): Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'> =>

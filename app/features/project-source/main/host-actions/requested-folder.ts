@@ -38,10 +38,6 @@ function projectOf(
   return folder && isFolder(folder) && isProjectRootRegistered(folder) ? folder : null;
 }
 
-/**
- * Finds the folder to which a collaborator's request refers. If no checkout is stored for the chat, the chat has no
- * folder of its own yet, even if the host's agent has already read files in the project folder.
- */
 export async function findFolderForCollaboratorRequest(
   { conversationId, operationName, payload = {} }: HostActionRequest,
   services: CollaboratorFolderServices,

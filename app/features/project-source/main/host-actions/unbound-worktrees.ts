@@ -4,7 +4,6 @@ import type { WorktreeCreation } from '../workspace/worktrees/create-worktree';
 
 interface UnboundWorktree {
   creation: WorktreeCreation;
-  /** A string that changes whenever the request or a file in the worktree or its source folder changes. */
   state: string;
 }
 
@@ -37,10 +36,6 @@ export class UnboundWorktrees {
     return { ...worktree.creation, rollback: async () => {} };
   }
 
-  /**
-   * Returns a string that changes whenever the request or a file in the worktree or its source folder changes. Returns
-   * null if the files can't be read.
-   */
   private stateOf(
     beginning: WorktreeActivation,
     { context }: WorktreeCreation,

@@ -62,7 +62,6 @@ it.runIf(isGhInstalled).each<[string, string[], string]>([
   ['own', ['--squash', '--body', '7'], ''],
   ['named', ['-s', 'named'], ''],
   ['numbered', ['-sR', 'ada/shop', '3'], ''],
-  // With `--delete-branch`, `gh` fails after the merge, because another folder has checked out the main branch.
   ['deleted', ['--squash', '--delete-branch'], 'PR #4 is merged.'],
 ])(
   'the project folder is updated after an agent has merged the %s branch with the options %j',

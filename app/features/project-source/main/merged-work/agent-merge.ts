@@ -66,7 +66,7 @@ async function findMergedPullRequest(
   const pr = response && 'pr' in response ? response.pr : null;
   if (pr?.state !== 'MERGED') return null;
   if (!repository) return pr;
-  // `repository` may also contain the host, as in `github.com/owner/name`.
+  // `repository` is either `owner/name` or `github.com/owner/name`.
   const ownRepository = `/${pr.repository}`.toLowerCase();
   return `/${repository}`.toLowerCase().endsWith(ownRepository) ? pr : null;
 }

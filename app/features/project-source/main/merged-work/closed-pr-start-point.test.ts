@@ -143,7 +143,6 @@ describe('a chat', () => {
     'with %s pull request continues from the main branch after all its commits were published there',
     async (kind) => {
       if (kind === 'a merged') await merge();
-      // Publishing has merged the newer commits into the main branch directly, without a pull request.
       await commitFile(folder, `${count}.txt`, 'newer');
       await inChat('fetch', '-q', 'origin', 'main');
       const [trunk, newer] = [await inChat('rev-parse', 'FETCH_HEAD'), await head()];

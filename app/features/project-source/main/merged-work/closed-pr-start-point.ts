@@ -58,10 +58,6 @@ function getLinkedPullRequest(
 
 const CREATE_PULL_REQUEST = 'To keep this work, create a pull request in “Changes”.';
 
-/**
- * Reads the linked pull request from the git host, and throws if this fails. If the pull request was last known to be
- * open, returns null instead of throwing, so that the conversation can continue in its checkout.
- */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
   link: PullRequestMetadata,
@@ -193,8 +189,7 @@ async function fetchBase(
 
 /**
  * Returns the commit and base branch from which a conversation continues after its pull request was closed or merged.
- * Returns null if the conversation stays in its checkout. Throws if the checkout contains work that is in no pull
- * request, because the conversation would continue without it.
+ * Returns null if the conversation keeps its current checkout.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,
@@ -227,7 +222,7 @@ export async function closedPrStartPoint(
     );
   }
   if (remote.managedRepository) {
-    // Pushes the user's own commits on the base branch, so that the conversation continues with them.
+    // The conversation continues from the remote base branch, so the user's own commits must be pushed to it first.
     await pushBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);

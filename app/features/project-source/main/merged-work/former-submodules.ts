@@ -22,7 +22,6 @@ async function moveSubmoduleAway(root: string, name: string): Promise<MovedSubmo
   if (!canDelete) return null;
   const folder = join(root, name);
   const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
-  // Moving fails if git's own folder is on another disk.
   const isMoved = await succeeds(rename(folder, temporaryPath));
   return isMoved ? { folder, temporaryPath } : null;
 }

@@ -18,10 +18,10 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 }
 
 async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
-  // If git doesn't ignore the file, the merge was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
-  // Doesn't write through a symbolic link, which could lead to a folder that others can read.
+  // Throws if a parent folder is a symbolic link, because the private file could end up in a folder that others can
+  // read.
   for (let folder = dirname(name); folder !== '.'; folder = dirname(folder)) {
     const status = await lstat(join(root, folder)).catch(() => null);
     if (status?.isSymbolicLink()) throw new Error(`"${folder}" is a symbolic link now.`);

@@ -37,9 +37,8 @@ export async function findLastMergedCommit(
 }
 
 /**
- * Returns whether GitHub has a pull request that ends with `commit`, or with an ancestor of it that the main branch
- * lacks. This includes squash-merged pull requests, because the main branch lacks their original commits. Uses only
- * git, because the user may not be signed in to GitHub's API.
+ * Returns whether `commit` or an unmerged ancestor is the last commit of a pull request on GitHub. Uses git instead of
+ * GitHub's API, because the user may not be signed in to the API.
  */
 export async function hasPullRequestForCommit(
   root: string,

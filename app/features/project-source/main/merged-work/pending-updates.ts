@@ -53,11 +53,7 @@ export async function recordPendingUpdateOfProjectFolder(
   }
 }
 
-/**
- * Removes the record of an update after the project folder was updated, or after the user was told why it wasn't. Does
- * nothing while git is changing the folder, so that the update is tried again later. A failure is only logged, because
- * it merely leads to another attempt.
- */
+/** Does nothing while git has locked the project folder, so that the update is tried again later. */
 export async function removePendingUpdateOfProjectFolder(
   projectFolder: string,
   branchWithNewCommits: string,

@@ -112,7 +112,6 @@ async function findBlockingFiles(
     const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
     const filesInFolder = splitAtNul(await git([...list, decodeGitPath(name)]));
     if (filesInFolder.length === 0) return [name];
-    // The merge itself deletes the committed files in this folder, so only the uncommitted ones are reported.
     return filesInFolder.filter((file) => !mergedVersions.has(file));
   };
 
@@ -198,7 +197,7 @@ async function findReplacedVersions(
   const replaced = different.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
-    // The user's version may be in the merged commit under another name.
+    // Replacing the file loses nothing if the merged commit contains the same content under another name.
     if (allMergedVersions.has(version)) continue;
     const isLacking = await lacksOwnChanges(folder, name, states);
     if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
@@ -222,7 +221,6 @@ async function checkOutMergedFiles(
     const name = /Entry '(.+)' not uptodate/.exec(message)?.[1];
     if (!name) throw error;
     const marked = await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]);
-    // `git ls-files -v` prints “S” or a lower-case letter for a file whose changes git was told to ignore.
     if (!/^[a-zS] /.test(marked)) throw error;
     const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
     throw new Error(

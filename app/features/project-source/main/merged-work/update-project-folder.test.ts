@@ -194,7 +194,6 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   await git(...wayBackIn(message).split(' ').slice(1));
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
-  // Simulates that the application was closed before the update. The user can then update the folder with `git pull`.
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');

@@ -142,7 +142,6 @@ async function describeFailure(
   const lock = repoRoot && getIndexLockPath(repoRoot);
   const isLocked = lock && existsSync(lock);
   if (!isLocked) return { isUpdated: false, reason: message, nextStep };
-  // Another program has locked the folder. The update remains recorded, and is tried again later.
   const lockHolder = await describeGitLockHolder(lock, repoRoot);
   return { ...retriedLater, reason: `${lockHolder} is changing the folder.` };
 }

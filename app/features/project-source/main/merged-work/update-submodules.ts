@@ -31,7 +31,6 @@ async function checkOutNewCommit(folder: string, before: string, commit: string)
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // `fastForward` has no effect if the new commit is older than the current one.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);

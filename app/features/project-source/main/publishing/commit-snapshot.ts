@@ -97,7 +97,7 @@ export async function readPublicationCommitSnapshot(checkout: string): Promise<s
     .digest('hex');
 }
 
-/** Throws if a commit would contain other changes now than when the hash `expected` was computed. */
+/** Throws if the changes to commit are no longer the same as when the hash `expected` was computed. */
 export async function assertPublicationCommitSnapshot(
   root: string,
   expected: unknown,

@@ -25,7 +25,10 @@ export interface FrozenGitTransport {
   cleanup: () => Promise<void>;
 }
 
-/** Matches settings that aren't copied. They refer to other files, or the copy needs other values. */
+/**
+ * These git settings aren't copied to the temporary repository, because they refer to other files or need other values
+ * there.
+ */
 const NOT_COPIED =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
@@ -41,7 +44,7 @@ async function writeFrozenRepository(
   const branchRef = localBranch && `refs/heads/${localBranch}`;
   await Promise.all([
     mkdir(join(folder, 'objects')),
-    // Creates the folder `refs` in any case, because git doesn't accept a repository without it.
+    // Git requires a `refs` folder, even if the folder is empty.
     mkdir(dirname(join(folder, branchRef || 'refs/x')), { recursive: true }),
   ]);
   // In `packed-refs`, the commit comes before the name.

@@ -79,8 +79,8 @@ const isAncestor = (git: Git, ancestor: string, commit: string) =>
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
- * Moves the main branch to another commit, without changing any files. Updates the index first: if the application is
- * closed before the second step, the next commit still contains the current files.
+ * Updates the index before the branch. If the application is closed in between, the next commit still contains the
+ * current files.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
   // With `--reset`, the index keeps its information about unchanged files, so that git needn't read them again.

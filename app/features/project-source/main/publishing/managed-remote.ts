@@ -91,7 +91,7 @@ function managedSettings(
     [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
-    // Only a host on this computer has a certificate of its own. Such a host can't be reached through a proxy.
+    // `certificate` is only set for a git server on this computer, which can't be reached through a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
     // This setting comes last, because it marks the setup as complete.
@@ -99,7 +99,7 @@ function managedSettings(
   ];
 }
 
-/** Returns a key in the form in which git lists it, with a lower-case section and name. */
+/** Git lists the section and the name of a setting in lower case. */
 const listedKey = (key: string) =>
   key.replace(/^[^.]+|[^.]+$/g, (part) => part.toLocaleLowerCase('en'));
 
@@ -141,7 +141,7 @@ export async function updateCredentialHelperPath(
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (await readFileIfPresent(configFile)) ?? '';
   if (!text.includes('[vostrel]')) return;
-  // Git writes `"` as `\"` in its config file.
+  // Compares the parts between quotation marks, because git writes `"` as `\"` in its config file.
   const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
   if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);
@@ -202,7 +202,6 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
   const remote = setting('vostrel.remote');
   const url = setting('vostrel.remoteurl');
   const repositoryPath = `${setting('vostrel.repository')}.git`;
-  // Does nothing if the folder now belongs to another project.
   const isSameProject = repositoryPath === getVostrelGitRepositoryPath(projectId);
   if (!isSameProject || !remote || !url) return;
 

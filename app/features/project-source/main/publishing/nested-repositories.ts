@@ -113,7 +113,7 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const text = (await readFileIfPresent(file)) ?? '';
   let updatedText = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // Keeps the rule if the folder is missing here, because all worktrees share the rules, and another one may need it.
+    // All worktrees share this file, so another worktree may still need a rule for a folder that is missing here.
     if (!isFolder(join(root, name))) continue;
     const isStillWorktree = await isOwnWorktree(root, name);
     if (isStillWorktree) continue;

@@ -31,7 +31,6 @@ it('staged files with secrets are no longer listed as changes after a commit has
   expect(await git('status', '--short')).toBe('A  .env.test');
   expect(await shown()).toEqual([[], []]);
 
-  // An environment file that the project already tracks is still shown.
   await writeFile(join(folder, '.env.production'), 'PUBLIC=2');
   await git('add', '-A');
   expect(await shown()).toEqual([['.env.production'], ['.env.production']]);

@@ -63,10 +63,6 @@ const MOVED = 'private-moved thoughts of nobody else';
 
 type HostKind = 'GitHub' | 'GitHub without the repository' | 'another host';
 
-/**
- * Creates a project with a chat that has changed some files. The user's private content is in commits, files and
- * submodules.
- */
 async function openChat(kind: HostKind) {
   count += 1;
   const name = `shop-${count}`;
@@ -301,7 +297,6 @@ describe.concurrent("the user's private work", () => {
     }
     expect(await place.listLeaked()).toEqual([]);
 
-    // Runs the `git rebase` command from the error message, which removes the private commit from the chat's branch.
     await runGit(rebase.split(' ').slice(1), place.chat);
     await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
     await runGit(['commit', '-qm', 'Anew'], place.chat);

@@ -77,7 +77,7 @@ const PANEL_TIMEOUT_MS = 10_000;
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
   /** Whether to ignore uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
-  /** Whether to also ignore new files with secrets, because no commit includes them. */
+  /** Whether to leave out new files with secrets, which are never committed. */
   isForCommit?: boolean;
 }
 

@@ -32,7 +32,7 @@ beforeEach(async () => {
   await setGitIdentity(project);
 });
 
-/** Calls `run`, and simulates nine minutes during which git waits for a script. `prepare` installs the script. */
+/** Calls `run` while a script keeps git waiting for nine simulated minutes. `prepare` installs the script. */
 async function whileGitWaits<Result>(
   prepare: (script: string) => Promise<unknown>,
   run: () => Promise<Result>,

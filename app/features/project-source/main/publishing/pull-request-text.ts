@@ -37,19 +37,17 @@ export function generatedPrTextUpdate(
   if (isBodyGenerated) {
     let nextBody = newText.body.trim();
     const drafted = parseMarkedText(nextBody);
-    // In the marker, `-` means that the user has written the title.
     if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
     if (nextBody !== body.trim()) update.body = nextBody;
   }
 
-  // The comment in the description contains a hash of the title, so a new title also needs a new comment.
+  // The marker in the description contains a hash of the title, so it has to be updated together with the title.
   if (update.title !== undefined && update.body === undefined) {
     update.body = addMarker(current.text, digestOf(update.title), current.digest);
   }
   return update;
 }
 
-/** The information about a branch from which a model writes the text. */
 interface PullRequestEvidence {
   branch_diff_summary?: string;
   working_tree_diff?: string;
@@ -88,7 +86,6 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
 ): Promise<PullRequestText> {
   let title = supplied.title?.trim() ?? '';
   let body = supplied.body?.trim() ?? '';
-  // With `generatedText`, the title and description in `supplied` were written by a model, not by the user.
   const isTitleOurs = !title || supplied.generatedText === true;
   const isBodyOurs = !body || supplied.generatedText === true;
   if (!title || !body) {

@@ -74,8 +74,8 @@ interface RemoteAlias {
 }
 
 /**
- * Adds copies of a remote's remote-tracking refs under the remote's temporary name. Hooks use them to find out which
- * commits the remote already has. Without them, Git LFS would check the whole history.
+ * Copies a remote's refs to the remote's temporary name. Without these copies, Git LFS would check the whole history
+ * before a push.
  */
 function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
   const prefix = `refs/remotes/${remote}/`;
@@ -163,7 +163,7 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // If `strictRemoteUrl` is set, the fetch has only changed a temporary copy of the repository.
+  // With `strictRemoteUrl`, the fetch doesn't update the remote-tracking ref in this repository.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 
@@ -263,12 +263,10 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
 }
 
 /**
- * Sets the upstream of a pushed branch. A clone of a single branch, which is common for large repositories, also needs
- * a fetch refspec for it. The refspec has a wildcard, because fetches would otherwise fail after the branch is deleted
- * on the remote.
+ * Adds a fetch refspec for a pushed branch if a single-branch clone lacks it. The refspec has a wildcard, because
+ * fetches would otherwise fail after the branch is deleted on the remote.
  */
 async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
-  // The result is empty if the remote has no fetch refspec for the branch.
   const upstreamRef = await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`]);
   if (upstreamRef) return;
   const trackingRef = `refs/remotes/origin/${branch}`;

@@ -34,7 +34,6 @@ export async function recordUserChangesInCopiedSubmodule(
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
-    // Copies the other chat's note, because it lists which of the copied changes belong to the user.
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
@@ -77,7 +76,6 @@ export async function listSubmodulesWithOnlyUserChanges(
   gitStatus: string,
   gitOptions: GitRunOptions,
 ): Promise<string[]> {
-  // Splits the text only if it can contain changed submodules, which is rare.
   const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
   if (!mayHaveSubmodules) return [];
   const submodules: string[] = [];

@@ -38,7 +38,6 @@ export class WorkspaceCommit {
   constructor(
     private readonly checkout: string,
     private readonly message: string,
-    /** The `-c` options with the parts of the author that git's settings lack. */
     private readonly identity: readonly string[],
     private readonly options: GitCommitOptions,
   ) {}
@@ -106,7 +105,8 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // Lists the staged files again, because `commitWithoutNewEnvFiles` has removed those with secrets.
+    // Lists the staged files again, because `commitWithoutNewEnvFiles` unstages new files with secrets before it calls
+    // this function.
     const commit = async () => this.commitThese(await this.listStaged());
     return commitWithoutNewEnvFiles(this.checkout, commit, this.options);
   }
@@ -160,9 +160,7 @@ export class WorkspaceCommit {
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Without a commit hook, the files were changed by something else, such as an agent that is still working.
     if (!(await this.hasHook())) return;
-    // Leaves out files with changes that the user hasn't staged.
     const partlyCommitted = new Set(unstaged);
     const completelyCommitted = new Set(committed.filter((path) => !partlyCommitted.has(path)));
     const currentlyChanged = await this.listUnstaged();
@@ -180,7 +178,7 @@ export class WorkspaceCommit {
 
   /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // `signal` is left out of these options, so that the staged files are restored even if the user cancels the commit.
+    // Ignores `signal`, because the staged files must be restored even after the user has canceled the commit.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const headBefore = await this.readHead(git);

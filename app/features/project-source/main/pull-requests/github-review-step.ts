@@ -189,7 +189,6 @@ class GitHubCheckpoint {
     return pr;
   }
 
-  /** Sends a request through the repository session, or with `gh` if there is none. The output of `gh` isn't parsed. */
   private async ask<Answer>(
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],

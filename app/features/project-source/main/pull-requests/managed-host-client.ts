@@ -40,7 +40,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
       const { head, base, state } = request;
       const isOpen = state === 'open';
       const listed = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
-      // With `state: 'closed'`, `client.list` would leave out merged pull requests.
+      // Filters a complete list, because `client.list` leaves out merged pull requests if `state` is `closed`.
       return isOpen ? listed : listed.filter((pr) => pr.state !== 'open');
     }
     case 'get':

@@ -219,7 +219,6 @@ describe('creating a pull request on Vostrel Git', () => {
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
 
-    // Commits of other people stay on the remote, even if the user has pulled them and then removed them here.
     await git('reset', '--quiet', '--hard', theirs);
     await project.commit('own.txt', 'own');
     const ours = await git('rev-parse', 'HEAD');

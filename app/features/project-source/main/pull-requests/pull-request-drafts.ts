@@ -22,10 +22,6 @@ export type GeneratePullRequestDraft = (
 export const createNoChangesError = ({ branch, baseBranch }: PullRequestToCreate) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
-/**
- * Returns the user's own text, or lets a model describe the changes of the branch. If the branch has no changes left,
- * an open pull request keeps its text: this happens, for example, after a conflict was resolved in favor of the base.
- */
 export async function draftPrText(
   request: PullRequestToCreate,
   readChanges: () => Promise<PublicationBranchChanges>,

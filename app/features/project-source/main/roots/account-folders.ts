@@ -17,10 +17,7 @@ export interface AccountFoldersOptions extends DesktopProjectAuthorizationOption
 }
 
 export interface AccountFolderLoader {
-  /**
-   * Returns all folders in which the agent runtime may work. Throws if they were never read completely, because agents
-   * would claim that the missing projects don't exist.
-   */
+  /** Returns all folders in which the agent runtime may work. Throws if the list was never read completely. */
   load(): Promise<Iterable<string>>;
   /** Waits until the signed-in account's folders have been read. Returns false if they couldn't be read. */
   waitUntilLoaded(): Promise<boolean>;

@@ -24,7 +24,7 @@ export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string)
       constants.O_RDWR | NO_FOLLOW_FLAGS,
     );
     try {
-      // Reads each byte as one character, because the user's own lines may be in any encoding.
+      // The file may be in any encoding. Reading and writing it as Latin-1 keeps every byte.
       const lines = (await handle.readFile('latin1')).split('\n');
       const remainingLines = lines.filter((line) => line.trim() !== LEGACY_LINE);
       if (remainingLines.length < lines.length) {

@@ -13,7 +13,6 @@ export interface ProjectRootRegistryOptions {
 }
 
 export interface RememberOptions {
-  /** If this is set, the folder is only trusted if `generation()` still returns the same number. */
   generation?: number;
   /** Proof that the folder was just checked. Required if the folder has replaced a trusted folder at the same path. */
   approval?: ProjectRootApproval;
@@ -23,7 +22,6 @@ export interface RememberOptions {
 export interface ProjectRootRegistry {
   /** Returns the paths of all trusted folders. */
   values(): Iterable<string>;
-  /** Returns the trusted folders with their identities. They are read on each iteration, so later ones are included. */
   trustedValues(): Iterable<TrustedProjectRoot>;
   normalize(path: string): string;
   /**
@@ -34,7 +32,7 @@ export interface ProjectRootRegistry {
   invalidateRegistrations(): void;
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
-  /** Stops trusting all folders except `activePaths`. With `candidates`, only those folders can lose their trust. */
+  /** Removes every folder that isn't in `activePaths`. If `candidates` is set, removes only folders from that list. */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */
   knownProjectPaths(projectPath: string): string[];
@@ -167,7 +165,7 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // Folders that this function doesn't return lose their trust, so it returns all of them for an unknown project.
+      // Folders that are missing from the result may lose their trust, so all are returned for an unknown project.
       if (key === null) return [...registry.values()];
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];

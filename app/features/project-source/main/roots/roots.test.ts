@@ -83,7 +83,6 @@ describe('the registry of trusted folders', () => {
     await trust(other);
     expect(registry.retain([join(folder, 'missing')])).toBe(false);
     expect([...registry.values()]).toEqual([project, other]);
-    // A deleted folder stays trusted, under its former path.
     await rm(other, { recursive: true });
     expect(registry.knownProjectPaths(other)).toEqual([other]);
     expect(registry.retain([other])).toBe(true);
@@ -250,7 +249,6 @@ describe("the account's folders on this computer", () => {
       token = 'ada';
     });
     const folders = createAccountFolderLoader({ ...options(), restoreSignIn });
-    // Simulates an error response from the cloud service. The next call must try again.
     listed = { detail: 'no' };
     expect(await folders.waitUntilLoaded()).toBe(false);
     listed = [{ local_path: project }];

@@ -53,7 +53,6 @@ export async function completeStarterRepository(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
 
-/** Makes the first commit from the recorded files, or from the current ones if none were recorded. Returns its ID. */
 async function commitBaseline(folder: string): Promise<string> {
   const { pending, frozenIndex } = filesOf(folder);
   const isFrozen = await exists(frozenIndex);
@@ -76,8 +75,7 @@ async function commitBaseline(folder: string): Promise<string> {
 }
 
 /**
- * Returns whether Vostrel has made this commit as the project's first one, but the process ended before this was
- * recorded.
+ * Recognizes the project's first commit if Vostrel has created it, but was closed before it could record the commit.
  */
 async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
   const [expectedTree, withParents, tree] = await Promise.all([
@@ -102,7 +100,6 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   const isMissing = !head;
   const isRecorded = head === recordedCommit;
-  // False if the user has made the first commit before Vostrel could.
   const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
   let baseline: string | null = null;
   if (isMissing) baseline = await commitBaseline(folder);

@@ -28,7 +28,6 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
-  // While GitHub can't be reached, keeps the previous result.
   const branch = answer.then(
     async (reportedBranch) => reportedBranch ?? (await cachedAnswer?.branch) ?? null,
   );
@@ -115,7 +114,7 @@ async function findLastCommitOfDeletedBranch(
   }
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
-  // `git for-each-ref` lists local branches before remote-tracking branches.
+  // The remote-tracking branch comes last, because git lists it after the local branch.
   const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
   return lastRef;
 }

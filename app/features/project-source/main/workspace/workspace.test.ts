@@ -101,9 +101,9 @@ describe('project watch', () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
     const git = join(folder, 'git');
-    // Creates a wrapper for git that empties `.gitignore` after its first command.
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
+    // Creates a wrapper for git that empties `.gitignore` after the first command.
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
     await chmod(git, 0o755);
     const changes: (string | null)[] = [];

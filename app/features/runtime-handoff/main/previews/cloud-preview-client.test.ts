@@ -65,7 +65,6 @@ class Cloud {
 
   count = (line: string) => this.requests.filter((one) => one === line).length;
 
-  /** Delays the request with this method and path until the returned function is called. */
   holdBack(line: string): () => void {
     let release = () => {};
     const released = new Promise<void>((go) => {

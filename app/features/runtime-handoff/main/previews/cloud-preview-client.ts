@@ -96,10 +96,7 @@ class ConversationPreview {
   snapshot = (): Promise<CloudPreviewSnapshot> =>
     this.control(CONTROL, { timeoutMs: SNAPSHOT_TIMEOUT_MS });
 
-  /**
-   * Starts the preview. If a start is already in progress, a call without a configuration or with the same one gets the
-   * result of that start. Other calls wait until that start has finished.
-   */
+  /** If `config` is null or unchanged, returns the result of a start that is already in progress. */
   start(config: PortablePreviewConfig | null): Promise<CloudPreviewSnapshot> {
     const body = JSON.stringify({ config });
     const before = this.starting?.generation === this.generation ? this.starting : null;

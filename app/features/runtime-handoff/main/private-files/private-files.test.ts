@@ -159,7 +159,7 @@ it('installProjectSecrets fails if one of the secret files has changed on this c
 
   await writeFile(place('b'), 'old');
   await install('new');
-  // Simulates an interruption after the first file.
+  // Simulates an installation that was interrupted after the first file.
   await writeFile(place('b'), 'old');
   await install('newer');
   await writeFile(place('b'), 'old');

@@ -150,7 +150,9 @@ interface SecretInstallation {
   baseline: SecretBaseline;
   /** The files of an earlier, interrupted installation, which don't count as changes by the user. */
   interrupted?: UnfinishedInstallation;
-  /** Must save `installation` before any file is written, so that an interruption can be recognized. */
+  /**
+   * Called before any file is written. Must save `installation`, so that an interrupted installation can be recognized.
+   */
   beforeWriting(installation: UnfinishedInstallation): Promise<void>;
 }
 
@@ -171,7 +173,7 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
-  // A file may be overwritten if it still has its last known content, or content from an interrupted attempt.
+  // Only files that the user hasn't changed since the last transfer may be overwritten.
   const arrivals = await compare(
     workspace,
     files,

@@ -73,8 +73,8 @@ async function updateToRevision(
 }
 
 /**
- * Updates a checkout to the commit that the cloud has saved, if no merge is necessary. With `initialize`, first creates
- * the repository if the folder has none, and makes the revision's author the author of new commits.
+ * Fast-forwards a checkout to the commit that the cloud has saved. With `initialize`, first creates the repository if
+ * the folder has none.
  */
 export async function checkoutFromGitHub(
   workspace: HandoffWorkspace,

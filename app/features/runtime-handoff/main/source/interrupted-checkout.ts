@@ -13,7 +13,6 @@ import { exclusive } from './handoff-lock';
 import { changedFrom } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
-/** A checkout that has been started: its target, and the previous commit. */
 interface PendingCheckout {
   branch: string;
   sha: string;

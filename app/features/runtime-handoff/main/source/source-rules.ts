@@ -38,7 +38,6 @@ interface HandoffChecks {
   /** Throws if the checkout contains work that a handoff can't save. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
-  /** Throws if the commit must not be pushed. */
   assertCommit(workspace: HandoffWorkspace, commit: string): Promise<unknown>;
 }
 

@@ -167,7 +167,6 @@ describe.each(Object.entries(STARTS))('moving a chat to/from the cloud via %s', 
           return workspace.git(args, options);
         },
       });
-      // Interrupts the checkout before `git read-tree -m`, and then before `git update-ref`.
       for (const step of ['-m', 'update-ref']) {
         await expect(checkout(breakingAt(step), { ...revision, sha })).rejects.toThrow('Killed');
       }

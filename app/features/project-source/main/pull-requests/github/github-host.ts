@@ -216,10 +216,7 @@ export class GitHubHost {
   private environment = (purpose: GitHubCommandPurpose) =>
     this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
 
-  /**
-   * Returns an error with the repository's new address if it was renamed on GitHub, and null otherwise. This is needed
-   * if `gh` is missing, because the GitHub App accepts only the new address.
-   */
+  /** If the repository was renamed on GitHub, returns an error that contains the new address. */
   private async findNewName(error: unknown): Promise<Error | null> {
     if (!(error instanceof GhError && error.isMissing)) return null;
     const client = await repositoryApplication(this.root).catch(() => null);

@@ -204,10 +204,6 @@ it('merging a pull request explains why GitHub refuses it', async () => {
 it('the git action view shows how many commits of the base branch are unpushed', async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  /**
-   * Returns the unpushed commits on the base branch. Waits until GitHub has responded, because the commits are only
-   * known after that.
-   */
   const look = (base = 'main') =>
     eventually(async () => {
       const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
@@ -377,7 +373,6 @@ it('creating a pull request targets the default branch if the requested base bra
   await git('switch', '-q', '--detach', 'origin/main');
   await git('merge', '-q', '--squash', 'next');
   await git('commit', '-qm', 'Next');
-  // The branch's changes count as merged even if main has changed the same lines since then.
   await writeFile(join(folder, 'next.txt'), 'newer');
   await git('commit', '-qam', 'Newer');
   await git('push', '-q', 'origin', 'HEAD:main');

@@ -82,8 +82,7 @@ export async function draftGitCommitMessageForProject(
   // If the diff is too long to read, the model only gets the file names.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
   if (!diff.trim()) {
-    // The changes are all in files that the collaborator may not see, so no message that describes them must be
-    // drafted.
+    // All changes are in files that the collaborator may not see, so the message must not describe them.
     if (guest) return PLAIN_MESSAGE;
     throw new Error('Enter a commit message or make changes before committing.');
   }

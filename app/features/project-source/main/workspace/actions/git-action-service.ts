@@ -139,7 +139,6 @@ export class GitActionService {
     return this.finishRun(request, result, projectPath, conversation);
   }
 
-  /** Updates the views and the conversation after an action, and returns the response to the window. */
   private async finishRun(
     request: GitActionRequest,
     result: GitActionResult,
@@ -304,7 +303,6 @@ export class GitActionService {
     );
   }
 
-  /** Sends the view to all panels that show the same conversation and folder. */
   private show(
     request: GitActionViewRequest,
     projectPath: string,

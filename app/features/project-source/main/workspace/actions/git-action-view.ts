@@ -198,7 +198,6 @@ export async function readGitActionViewForProject(
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }
   const errorCode = codeOfFailure(read.error);
-  // If the worktree's folder is missing, includes the stored metadata, with which the user can restore the worktree.
   const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
   const reason = explainDisabledCommit(projectPath, read.error);
   const view = emptyView({

@@ -87,7 +87,6 @@ export interface GitActionRunRequest {
   prNumber?: unknown;
   /** The last commit of the pull request when the user saw it. */
   prHeadSha?: string | null;
-  /** The only repository in which a pull request may be merged. */
   mergeTarget?: Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'>;
   /** Set if a collaborator runs the action, and not the user of this computer. */
   guest?: CollaboratorAccess;
@@ -112,7 +111,6 @@ const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
 const beginsWith = (beginnings: string[]) => (refusal: string) =>
   beginnings.some((beginning) => refusal.startsWith(beginning));
 
-/** Returns whether an action failed because there was nothing to do. */
 const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_TO_PROPOSE]);
 
 const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
@@ -127,9 +125,7 @@ const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out al
 /** A single git action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
-  /**
-   * Set if the user's own files were removed from the worktree before the commit. `note` tells the user where they are.
-   */
+  /** `note` tells the user where to find the files that were removed from the worktree before the commit. */
   private leftOut: { note: string } | null = null;
 
   constructor(
@@ -207,7 +203,6 @@ class GitActionRun {
       if (note !== null) this.leftOut = { note };
       return null;
     }
-    // Asks only about pushes of a chat's branch. In the project folder, users push their own branch.
     const pushesChatBranch = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     if (pushesChatBranch) {
       const isPush = operation === 'push';

@@ -30,7 +30,6 @@ export class ViewSubscription {
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** Set if the view must be read again. `since` is the time of the first change after the last read. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 

@@ -10,7 +10,6 @@ import { watchFolder } from '../../files/folder-watch';
 /** A folder in which git writes when a branch, the index or a ref changes. */
 export interface GitActionWatchTarget {
   directoryPath: string;
-  /** The names of the entries whose changes matter. Defaults to all. */
   filenames?: string[];
   recursive?: true;
 }

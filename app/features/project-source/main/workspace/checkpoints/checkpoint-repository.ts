@@ -25,7 +25,6 @@ const CHAT_REF_PREFIX = 'refs/vostrel/chats/';
 export const getChatCheckpointRef = (conversationId: string): string =>
   CHAT_REF_PREFIX + conversationId;
 
-/** Whether damage by a power cut can be detected later, which isn't possible on Windows. */
 export const canDetectDamagedCheckpoints = process.platform !== 'win32';
 
 const checkedRepositories = new Set<string>();

@@ -118,7 +118,6 @@ async function stageFromLast(
 ) {
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
-    // If the previous index is damaged, staging with it fails, and a new one is created.
     const staged = await stageProjectFiles(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });

@@ -43,8 +43,8 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  // If the project is a subfolder of a repository, that repository's exclude rules don't apply, because their paths
-  // start at the repository's root.
+  // Ignores the exclude rules of a repository that contains the project as a subfolder, because their paths are
+  // relative to the repository.
   const gitFolder = hasGitEntry(project) && findGitFolder(project);
   if (!gitFolder) return '';
   const common = await resolveCommonGitFolder(gitFolder);

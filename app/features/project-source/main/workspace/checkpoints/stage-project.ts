@@ -37,7 +37,7 @@ export interface Staging {
   inStore: Git;
   /** The file with the ignore rules that aren't in `.gitignore` files. */
   excludesFile: string;
-  /** A folder for files with git's output, because receiving a long list in one piece would block this process. */
+  /** Git's output is written to files in this folder, because reading a long list at once would block the process. */
   workFolder: string;
 }
 
@@ -103,8 +103,6 @@ async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.code === 0) return splitAtNul(result.stdout);
   const check = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
-  // Throws if git refuses to use the repository, for example because another user owns it. The repository's ignore
-  // rules can't be read then.
   if (check.code !== 0 && !check.stderr.startsWith('fatal: not a git repository')) {
     throw new Error(describeGitFailure(check, UNREADABLE));
   }

@@ -41,7 +41,6 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // Keeps `git diff` from updating the index.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,

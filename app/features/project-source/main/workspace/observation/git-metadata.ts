@@ -2,7 +2,6 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 
 type StoredGitMetadata = ConversationGitMetadata | null | undefined;
 
-/** Updates the stored metadata with the current state of the checkout, but never replaces a conversation's worktree. */
 export const mergeLiveGitMetadata = (
   stored: StoredGitMetadata,
   live: ConversationGitMetadata,

@@ -17,10 +17,6 @@ export interface PullRequestToCreate extends SuppliedText {
   commitMessage: string | null;
   branch: string;
   baseBranch: string;
-  /**
-   * The number of the pull request that is linked to the conversation. Its branch may have another name on the git
-   * host.
-   */
   linkedPr?: number | null;
   draft?: boolean;
   /** Whether to allow a new pull request even if an earlier one of the branch was closed or merged. */
@@ -68,7 +64,7 @@ export const NEW_COMMITS = 'This PR has new commits. Review them, then merge aga
 
 /** Reads and changes the pull requests of checkouts. `create` and `merge` lock the checkout themselves. */
 export interface PullRequestService {
-  /** Returns null if the checkout's pull requests are on a host that Vostrel doesn't support. */
+  /** Looks up the branch's pull request. Returns null if Vostrel doesn't support the git host. */
   lookUp(checkout: string, branch: BranchPullRequest): Promise<PullRequestLookup | null>;
   /**
    * Returns the newest pull request that has merged the branch into its base. Ignores newer ones that weren't merged.

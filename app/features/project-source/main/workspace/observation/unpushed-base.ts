@@ -41,9 +41,8 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
 }
 
 /**
- * Counts the user's unpushed commits on the base of a chat's branch. They would appear in a pull request, and prevent
- * the project folder from being updated after the merge. Returns null if there are none, or if the project is on
- * Vostrel Git, where they are pushed automatically.
+ * Counts the user's unpushed commits on the base branch, because a pull request of the chat would include them. Returns
+ * null on Vostrel Git, where such commits are pushed automatically.
  */
 export async function findUnpushedBaseCommits(
   checkout: string,

@@ -19,7 +19,7 @@ interface CopiedPaths {
   submodules: readonly string[];
 }
 
-/** Bit flags of an entry, which are saved on disk. */
+/** These bit flags are saved on disk. */
 const IS_NEW = 1;
 const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
@@ -29,7 +29,6 @@ export interface CopiedChanges {
   versions: FileVersions;
   /** The names of the files that weren't in the checked-out commit. */
   added: ReadonlySet<string>;
-  /** The names of the files that the user has since left out of the chat's work. */
   leftOut: ReadonlySet<string>;
 }
 
@@ -107,7 +106,7 @@ export async function readUserChanges(worktree: string): Promise<FileVersions> {
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
-/** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
+/** Prevents a merge of the chat from replacing these files in the project folder. */
 export async function markFilesRemoved(worktree: string, names: Iterable<string>): Promise<void> {
   const carried = await readCopiedUserChanges(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });

@@ -67,7 +67,7 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** Returns no paths if there are too many for a command line. Git then compares all files. */
+/** With an empty list, git compares all files. */
 const limitPaths = (names: ReadonlySet<string>) =>
   names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
@@ -79,7 +79,6 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     knownLines.add(line);
   }
-  // Squashing commits hides lines that one commit added and a later one removed.
   for (const line of getLines([...commits.values()].flat())) {
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
@@ -115,7 +114,6 @@ export async function findUnmergedCommits(
   }
 }
 
-/** Returns digests of the added and removed lines of each file, with the ID of the file's new content. */
 function* createDigests(changes: Changes): PausableWork<[content: string, digests: string[]][]> {
   const files: [string, string[]][] = [];
   for (const { content, lines } of [...changes.values()].flat()) {

@@ -92,7 +92,7 @@ async function writeChatRecord(worktree: string, name: RecordName, text: string)
 export const saveChatRecords = (worktree: string, kind: RecordKind, records: Iterable<unknown>) =>
   writeChatRecord(worktree, kind, JSON.stringify([...records]));
 
-/** Reads a list in small parts, because it may have very many entries. */
+/** Reads the file in parts, because it can be very large. */
 export async function readChatRecords<Entry>(
   worktree: string,
   kind: RecordKind,

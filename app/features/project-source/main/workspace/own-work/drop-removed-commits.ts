@@ -82,7 +82,7 @@ async function rebase(
     if (!getNameOfUnfinishedGitOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // With `--autostash`, a rebase succeeds even if the uncommitted changes conflict, and leaves them in a stash.
+  // If the uncommitted changes conflict, `git rebase --autostash` succeeds, but leaves them in a stash.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);

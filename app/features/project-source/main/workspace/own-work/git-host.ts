@@ -15,10 +15,7 @@ const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote
 
 export type GitHost = Awaited<ReturnType<typeof findGitHost>>;
 
-/**
- * Finds the remotes that belong to the project's git host. Commits are pushed to the first one: the remote that git
- * uses for `pushedBranch`, or else `origin`.
- */
+/** Finds the remotes that belong to the project's git host. Commits are pushed to the first one. */
 export async function findGitHost(checkout: string, pushedBranch = '') {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
   const output = await runGit(list, checkout, { preserveOutput: true }).catch(returnOnGitError(''));
@@ -37,7 +34,6 @@ export async function findGitHost(checkout: string, pushedBranch = '') {
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
   const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
-  // If `origin` is a fork, the original repository may be on the same host, as the remote `upstream`.
   const related = remotes.filter(({ name, value, host }) =>
     findRemote('origin')
       ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host

@@ -34,7 +34,6 @@ async function startChat(name: string) {
   await writeFile(join(chat, `${name}.ts`), 'done');
 }
 
-/** Stages a version of a file that the chat's folder doesn't have. */
 async function stageOnly(name: string, text: string) {
   const former = await readFile(join(chat, name));
   await writeFile(join(chat, name), text);
@@ -48,7 +47,6 @@ async function showKept(note: string | null): Promise<string> {
   return inChat('show', object);
 }
 
-/** Returns the names of the uncommitted files that the user is asked about before a commit of all or some of them. */
 async function askAboutFiles(staged?: string[]): Promise<string[]> {
   const { question } = await keepOrRemoveUserFiles(chat, undefined, { staged, isSent });
   return question?.ownFiles ?? [];
@@ -237,7 +235,6 @@ it('the user is asked again whether to push their new submodule after an agent h
   await startChat('third');
   expect(await askAboutFiles()).toEqual([]);
   await startChat('fourth');
-  // The submodule can't be committed without its entry in .gitmodules.
   const names = ['.gitmodules', 'lib'];
   await writeFile(join(chat, 'lib/readme.md'), 'By the agent');
   expect((await askAboutFiles()).sort()).toEqual(names);

@@ -74,7 +74,7 @@ beforeEach(async () => {
 
 it("pushing a chat requires consent for the user's unpushed commits if the user has rebased those commits", async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
-  // The changed line is next to the user's own line, so git computes another patch ID for the rebased commit.
+  // A change next to the user's line gives the rebased commit another patch ID.
   const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
   await commitFile(colleague, 'lines.txt', changed.join(''));
   await runGit(['push', '-q'], colleague);

@@ -26,7 +26,6 @@ export interface UserCommit {
 }
 
 export interface UserCommits {
-  /** The user's branch that the work is based on, or else the one that is checked out. Empty if there is none. */
   branch: string;
   /** The newest commit comes first. */
   commits: UserCommit[];
@@ -39,7 +38,6 @@ export interface UserCommits {
 
 /** The maximum number of unpushed commits that are listed. */
 const MAX_UNSENT = 5000;
-/** The maximum number of the chat's commits that the user's own commits are compared with. */
 const MAX_CHAT_COMMITS = 1000;
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
@@ -64,7 +62,7 @@ async function listUnsent(checkout: string, tips: readonly string[], host: GitHo
   });
 }
 
-/** Selects the commits that are reachable from `tips`. Parents must come after their children. */
+/** `commits` must list parents after their children. */
 function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): UnsentCommit[] {
   const reachable = new Set(tips);
   return commits.filter(({ id, parents }) => {
@@ -74,10 +72,7 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
   });
 }
 
-/**
- * Returns functions that tell the user's own commits from those of the project's chats, which are recorded in the
- * reflogs of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
- */
+/** Recognizes amended and rebased commits by their author and time. */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
   const { entries, made } = await readChatReflogs(checkout);
   const authors = new Set(made.map(({ author }) => author));
@@ -96,7 +91,6 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   return { isOwn, isInitial, made, isOfChat };
 }
 
-/** In the project folder, all commits are the user's own. */
 const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
 
 /** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
@@ -175,10 +169,7 @@ async function findRemoved(
   return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
-/**
- * Finds the user's own commits that a push of the checkout's branch would send to the git host for the first time. In a
- * chat's worktree, these are the commits that no chat has created, and the chat's commits with the user's files.
- */
+/** Finds the user's own commits that a push would send to the git host for the first time. */
 export async function findUserCommits(checkout: string, isPush = false): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };

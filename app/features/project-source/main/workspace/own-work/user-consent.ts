@@ -55,7 +55,6 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const leftOut = await filterFiles(open, isLeftOut);
   const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
-  // A rename needs both paths in the commit, and a submodule needs `.gitmodules`.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
@@ -137,10 +136,7 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
   await recordFilesChatsMustNotCommit(checkout, leftOutKeys);
 }
 
-/**
- * Keeps or removes the user's own files before a commit, as the user has decided, or returns a question about them. The
- * caller must hold the checkout's lock.
- */
+/** The caller must hold the checkout's lock. */
 export async function keepOrRemoveUserFiles(
   checkout: string,
   userDecision: UserFilesDecision | undefined,
@@ -161,7 +157,6 @@ export async function keepOrRemoveUserFiles(
   return { question: null, note };
 }
 
-/** Creates the result of a git action that can't start before the user has answered the question. */
 export function createMissingConsentFailure(userFiles: UserFilesToConfirm) {
   const error = `${describeUserFilesToConfirm(userFiles)} Before committing, choose whether to include these files.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...userFiles };

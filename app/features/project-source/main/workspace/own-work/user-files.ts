@@ -32,7 +32,7 @@ type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
-  /** The file's name, mode and blob ID when the chat began, as one string. */
+  /** The file's former name and version (see `parseFileVersion`). */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
@@ -46,7 +46,7 @@ const EMPTY_FILES = [
   'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391',
   '473a0f4c3be8a93681a267e3b1e9a7dcda1185436fe141f7749120a303721813',
 ];
-/** Returns whether this is the version of a deleted file. */
+/** Git uses the file mode 000000 for deleted files. */
 export const isDeleted = (version = ''): boolean => version.startsWith('000000 ');
 
 /** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
@@ -109,10 +109,7 @@ function* selectOwnFiles(
   return own;
 }
 
-/**
- * Finds the user's own files in commits that other chats have made. The records of these chats show which files are the
- * user's, and which of them may be sent. Commits are recognized by their authors, because they may have been rebased.
- */
+/** Recognizes the commits by their authors, because rebased commits have other IDs. */
 async function findFilesOfOtherChats(
   worktree: string,
   commits: readonly CommitWithAuthor[],
@@ -209,7 +206,7 @@ export async function findFilesWithUserChanges(
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of own) {
-    // Uncommitted changes in a submodule don't affect its version, so they are checked separately.
+    // A submodule's version doesn't show whether it has uncommitted changes.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
@@ -241,7 +238,6 @@ export async function findUserFilesInCommits(
   return found;
 }
 
-/** Separates the name and the version in the `origin` of a file. */
 export function parseFileVersion(nameAndVersion: string): [name: string, version: string] {
   const end = nameAndVersion.lastIndexOf('\n');
   return [nameAndVersion.slice(0, end), nameAndVersion.slice(end + 1)];
@@ -259,10 +255,7 @@ function* indexChanges(
   return [keys, newestVersions];
 }
 
-/**
- * Returns a function that checks whether one of the user's files was pushed after the chat began. Ignores other chats'
- * branches, because the user agrees separately for each chat.
- */
+/** Ignores pushes of other chats, because the user's consent is only valid for one chat. */
 export async function createCheckForPushedUserFile(
   worktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {

@@ -15,9 +15,9 @@ export interface WorktreeActivation {
   trunk?: string;
   /** The folder from which the new worktree gets its commit and uncommitted changes. */
   carryFrom: string;
-  /** The commit from which the worktree starts. If it is set, nothing is copied from `carryFrom`. */
+  /** If this is set, the worktree starts from this commit, without any uncommitted changes. */
   fixedStartPoint?: string;
-  /** Whether to start without the uncommitted changes of `carryFrom`. */
+  /** Whether to leave out the uncommitted changes of `carryFrom`. */
   noCopy?: boolean;
 }
 

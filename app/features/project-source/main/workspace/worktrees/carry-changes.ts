@@ -237,10 +237,6 @@ export interface UncommittedFiles {
   submodules: IndexEntry[];
 }
 
-/**
- * Lists the files that an unfinished merge, rebase or similar operation has changed. They aren't copied to another
- * worktree, because it would get an incomplete part of other people's changes.
- */
 async function listFilesOfUnfinishedOperation(source: string): Promise<Set<string>> {
   const gitFolder = findGitFolder(source) ?? '';
   const readCommits = async (name: string) => {

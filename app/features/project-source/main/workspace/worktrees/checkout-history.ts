@@ -13,8 +13,8 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Adds the checkout that a conversation is leaving to its list of previous checkouts, and returns the new list. The
- * list contains only checkouts with a pull request, so the result is null for others.
+ * Adds the current checkout to the conversation's list of previous checkouts. Returns null if the checkout has no pull
+ * request.
  */
 export function rememberLeftCheckout({
   metadata,

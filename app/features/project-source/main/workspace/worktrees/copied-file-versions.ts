@@ -40,10 +40,7 @@ interface Reading {
 /** The reads in progress, by a hash of the files' names, sizes and modification times. */
 const readings = new Map<string, Reading>();
 
-/**
- * Returns the versions of files that are being copied from another checkout to a new worktree. Chats that start at the
- * same time share the result. Returns null if one of the files has changed in the meantime.
- */
+/** Returns null if a file was changed while it was being copied. */
 export async function readVersionsOfFilesBeingCopied(
   sourceCheckout: string,
   fileNames: readonly string[],

@@ -22,7 +22,7 @@ export interface ProjectHooks {
 /** Finds the folder with the project's hooks, and whether one of them may run after a checkout. */
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
-  // Vostrel disables hooks by setting `core.hooksPath` to the null device, so this value is ignored.
+  // Ignores the null device, because Vostrel itself sets `core.hooksPath` to this value to disable hooks.
   const hooksSetting = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );

@@ -187,7 +187,7 @@ async function addWithNewBranch(
     const path = uniqueWorktreePath(folder, branch);
     made.branch = branch;
     made.path = path;
-    // Doesn't set an upstream, because a later push must not go to the branch from which this one starts.
+    // `--no-track` keeps later pushes from going to the branch from which the worktree starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
@@ -423,7 +423,6 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
-  // Saves the base branch while the files are being copied, because other new chats may hold the git lock.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
@@ -462,8 +461,6 @@ async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): 
     if (!isDiskFull) {
       throw new Error(`${getErrorMessage(error)}; ${getErrorMessage(failure)}`, { cause: error });
     }
-    // A full disk also keeps git from deleting the branch. This second error is only logged, because the user just has
-    // to know about the full disk.
     console.warn('[worktrees]', getErrorMessage(failure));
   }
   throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;

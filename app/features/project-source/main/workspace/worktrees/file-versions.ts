@@ -90,9 +90,6 @@ function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
 
 export type Git = (args: readonly string[], names?: readonly string[]) => Promise<string>;
 
-/**
- * Returns a function that runs git in a folder. File names are Latin-1 strings, and are sent to git's standard input.
- */
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
@@ -219,10 +216,6 @@ export async function readUncommittedVersions(
   return versions;
 }
 
-/**
- * Stores the changed files as git objects. Returns their versions, and the ID of a tree that contains the commit's
- * files with these changes.
- */
 export const storeUncommittedFilesAsGitObjects = (
   folder: string,
   fileNames: readonly string[],

@@ -33,7 +33,7 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): WorktreeAssignmentStore => ({
   async persist(context) {
-    // Must come before the cloud service stores the move, because the window may then request the new folder's browser
+    // Binds the new folder before the cloud service stores it, because the window may then request the folder's browser
     // tabs.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // `readBack` also restores the conversation's previous folder.
+      // Restores the conversation's previous folder.
       await binding.readBack().catch(() => {});
       throw error;
     });

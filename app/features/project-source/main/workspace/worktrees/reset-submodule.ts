@@ -16,10 +16,6 @@ export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBM
 
 const STASH_TITLE = 'Changes that Vostrel saved before it reset a submodule in a chat';
 
-/**
- * Saves a chat's changes to a submodule before the submodule's folder is removed. They are saved in the repository of
- * the submodule in the project folder. Returns null if there are none.
- */
 async function saveChanges(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
   const changes = await listGitPaths(folder, ...STATUS);

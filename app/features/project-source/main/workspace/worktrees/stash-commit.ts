@@ -15,7 +15,6 @@ interface StashContent {
 export interface StashCommit {
   /** The ID of the commit, for `git stash apply`. */
   commit: string;
-  /** Deletes the commit's ref. Call this if replacing the user's files has failed. */
   discard(): Promise<void>;
 }
 

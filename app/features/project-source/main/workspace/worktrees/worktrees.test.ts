@@ -217,7 +217,6 @@ describe('a conversation', () => {
       baseBranch: 'main',
       ...more,
     });
-  /** Moves the conversation to a new worktree, and returns its folder. */
   const moved = async () => {
     const answer = await move();
     if (!answer.success) throw new Error(answer.error);
