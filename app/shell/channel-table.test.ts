@@ -40,7 +40,6 @@ describe('IPC channels', () => {
     shell.tellFrom(guest, note, 'again');
     shell.tell(note, 'from the window');
     expect(heard.mock.calls).toEqual([['from the window']]);
-    // Checks that each refused channel is logged only once.
     expect(warn).toHaveBeenCalledTimes(2);
   });
 });

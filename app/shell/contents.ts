@@ -225,10 +225,7 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    * Closes the page as if the user did, so that it can ask for confirmation. Returns false if it stays open.
    */
   leave(): Promise<boolean>;
-  /**
-   * Returns whether the page stayed open after the last attempt to close or replace it, because the user or the
-   * `onLeave` handler refused.
-   */
+  /** Returns whether the last attempt to close or leave the page was canceled. */
   hasStayedOpen(): boolean;
   readonly debugger: GuestDebugger;
 }

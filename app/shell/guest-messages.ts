@@ -165,10 +165,6 @@ export type OverlayViewMessage =
     }
   | { kind: 'remove'; view: number };
 
-/**
- * The events that tell the guest script what the page's own scripts have requested. The guest script runs in
- * an isolated world, but receives these events because both worlds share the DOM.
- */
 export const RECORDING_REQUESTED = 'shell-recording-wanted';
 export const PRINTING_REQUESTED = 'shell-printing-wanted';
 

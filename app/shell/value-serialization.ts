@@ -15,14 +15,11 @@ export interface JsonPart {
    * The positions of the byte arrays and long texts in the value. Their bytes are sent separately, in the same order.
    */
   bytes?: ValuePath[];
-  /** The indexes of the entries in `bytes` that refer to texts. All others refer to byte arrays. */
+  /** Lists which entries of `bytes` are texts, by their indexes. All others are byte arrays. */
   texts?: number[];
 }
 
-/**
- * The maximum length of texts inside the JSON, in characters. Longer texts are sent separately, because parsing them
- * would block both sides.
- */
+/** Texts with more characters are sent separately from the JSON, because parsing them would take too long. */
 const LONGEST_INLINE_TEXT = 256 * 1024;
 
 /** The maximum size of a message, in bytes. Both sides refuse larger ones. */
@@ -40,7 +37,6 @@ export function packValueIntoJsonAndBytes(value: unknown): {
   const isLongText = (current: unknown): current is string =>
     typeof current === 'string' && current.length > LONGEST_INLINE_TEXT && current.isWellFormed();
 
-  /** Returns a copy without byte arrays and long texts, or the same object if it contains none. */
   const extractBytes = (current: unknown, path: ValuePath): unknown => {
     if (isLongText(current)) {
       texts.push(bytes.length);
@@ -89,7 +85,7 @@ export function packValueIntoJsonAndBytes(value: unknown): {
   };
 }
 
-/** Restores a value from the result of `packValueIntoJsonAndBytes`. Throws a `TypeError` if the parts don't fit together. */
+/** Restores a value from the result of `packValueIntoJsonAndBytes`. Throws a `TypeError` if the parts don't match. */
 export function unpackValue(packed: JsonPart, bytes: readonly Uint8Array[]): unknown {
   const root = { value: packed.value };
   for (const path of packed.missing ?? []) setAtPath(root, path, undefined);

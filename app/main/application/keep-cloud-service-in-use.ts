@@ -14,7 +14,7 @@ export function keepCloudServiceInUseAndReceiveInvitations(
   reconnectDelayMs = RETRY_MS,
 ): void {
   const request = get(leaseUrl, { agent: false }, (response) => {
-    // Ignores errors of the response, because the `close` event of the request below reports a lost connection too.
+    // Without this `error` listener, a lost connection would cause an uncaught exception.
     const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
       const [, token] = /^\{"invitation":"([\w-]+)"\}$/.exec(line) ?? [];

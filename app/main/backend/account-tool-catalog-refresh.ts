@@ -13,7 +13,6 @@ export interface ToolCatalogRefreshOptions {
 
 const MAX_RETRY_MS = 30_000;
 
-/** Updates the agent runtime after the user's access token or account has changed, and retries if that fails. */
 export function createAccountToolCatalogRefreshController({
   getBackend,
   isBackendInitialized,

@@ -56,8 +56,6 @@ it('signing in connects the agent runtime, and signing out closes its connection
   await assign(null);
   expect(getOpenConnections()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
-  // Checks that `onLinkGone` was called for each account. Otherwise, the next account would see the permission prompts
-  // of the previous one.
   expect(onLinkGone).toHaveBeenCalledTimes(2);
 });
 

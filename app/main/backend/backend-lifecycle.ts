@@ -32,7 +32,6 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   onLinkFailed?: () => void;
   /** Called before an account's connection closes, to withdraw the permission prompts of its agents. */
   onLinkGone?: () => void;
-  /** For tests: called instead of starting the real agent runtime. */
   notifyWindowThatMockedRuntimeIsReady?: () => void;
 }
 
@@ -44,10 +43,6 @@ export interface BackendLifecycle<Link extends BackendLink> {
   recover(): Promise<void>;
   /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
-  /**
-   * Must be called before `propagateAccessTokenChange`, because it records whether the new token belongs to another
-   * account.
-   */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
 }

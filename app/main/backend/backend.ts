@@ -335,7 +335,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   replaceSidecarProjectPaths = async (paths: Iterable<string>): Promise<void> =>
     this.requireLocalSidecarClient().replaceProjectPaths(paths);
 
-  /** Throws unless the runtime has a session with the cloud service. */
+  /** Doesn't wait, but throws an error if the agent runtime isn't ready. */
   awaitSidecarReady(): void {
     if (!this.initialized || !this.sessionStorage?.getSessionId()) {
       throw createSidecarReadinessError('Backend not ready');

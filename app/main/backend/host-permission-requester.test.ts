@@ -15,7 +15,6 @@ const QUESTION = {
   patch: '',
 };
 let people: object[];
-/** The chat as the cloud service stores it. An empty map means that the chat has been removed. */
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>

@@ -65,7 +65,6 @@ export function createPromptToAllowCollaboratorActions({
 }: CollaboratorActionPromptOptions): AskHostToAllowAction {
   return async (question, signal) => {
     const chatPath = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
-    /** Returns null if the chat has been removed. */
     const readFromCloud = async (path: string): Promise<unknown> => {
       const request = { accessToken: getAccessToken(), timeoutMs: TIMEOUT_MS, signal };
       const response = await sendToCloud(apiBaseUrl, path, request);

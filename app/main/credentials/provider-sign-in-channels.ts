@@ -8,7 +8,7 @@ interface ProviderSignIn<Status> {
 }
 
 export interface ProviderSignInIpcOptions<Status> {
-  /** The name of the sign-in for error messages, such as "OpenRouter OAuth". */
+  /** For example, "OpenRouter OAuth". */
   signIn: string;
   getAccountId: () => string | null;
   service: ProviderSignIn<Status>;

@@ -11,10 +11,7 @@ const RESULT_PREFIX = 'VOSTREL_HEADLESS_OUTAGE_RESULT:';
 interface Action {
   /** The path of the method in `window.DesktopBridge`, such as `auth.getSession`. */
   operation: string;
-  /**
-   * Removes secrets such as tokens and keys from the result, before it is sent to the program that controls the
-   * application.
-   */
+  /** Removes secrets, such as access tokens, from the result of the operation. */
   reduce: (answer: unknown) => unknown;
 }
 

@@ -52,7 +52,6 @@ export class DiagnosticsApiClient {
       },
     });
 
-  /** Cancels requests about the consent. Uploads of logs have their own abort signals. */
   cancel(): void {
     this.consentRequests.abort();
     this.consentRequests = new AbortController();

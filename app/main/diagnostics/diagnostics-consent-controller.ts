@@ -48,7 +48,6 @@ const isUnauthorized = (error: unknown) =>
 export class DiagnosticsConsentController {
   /** Runs all requests about the consent one after another. */
   private readonly turns = new KeyedQueue();
-  /** Increases when the responses to requests that are still in progress must be ignored. */
   private generation = 0;
   private latestChange = 0;
   private scope: string | null = null;
@@ -197,8 +196,7 @@ export class DiagnosticsConsentController {
     try {
       await this.options.store.write(scope, denial);
     } catch {
-      // If the decision to stop sharing can't be stored, deletes the stored consent, which would otherwise start
-      // sharing again.
+      // Deletes the saved consent, because the application would otherwise share logs again after a restart.
       await this.options.store.remove(scope).catch(() => {});
     }
     await ended;
@@ -257,7 +255,6 @@ export class DiagnosticsConsentController {
     return scope;
   }
 
-  /** Stops sharing. If its files can't be removed, only logs a warning. */
   private async endSharing(): Promise<void> {
     await this.options.runtime.deactivate().catch((error) => {
       console.warn(

@@ -35,7 +35,7 @@ export class DiagnosticsDeviceIdStore {
     return createHmac('sha256', Buffer.from(installKey, 'base64')).update(subject).digest('hex');
   };
 
-  /** Reads the record only once for simultaneous callers, because each of them could otherwise create a new record. */
+  /** Simultaneous calls share one read, because each of them could otherwise create a different device ID. */
   private record = () =>
     this.reads.run(
       'record',

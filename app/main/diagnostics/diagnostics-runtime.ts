@@ -11,8 +11,8 @@ import { type GrantIdentity, SharingStore } from './sharing-store';
 export interface DiagnosticsRuntimeOptions extends SharingOptions {
   rootFolder: string;
   /**
-   * Called when sharing begins or ends. Must discard incomplete log lines, because their first part may have been
-   * written without the user's consent.
+   * Called when log sharing starts or stops. Discards incomplete log lines, so that nothing from before the user's
+   * consent is shared.
    */
   captureBoundary: () => void;
 }
@@ -85,7 +85,7 @@ export class DiagnosticsRuntime implements LogSink {
     });
   }
 
-  /** Stops sharing when the application quits, but keeps the files for the next start. */
+  /** Stops sharing until the next start of the application, without deleting the collected logs. */
   async suspend(): Promise<void> {
     this.want(null);
     this.stopActive();

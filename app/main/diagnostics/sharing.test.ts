@@ -107,7 +107,6 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => findProcesses(collectorScript);
 const arrived = async () => {
-  // Leaves out files that are still being written, which don't have this extension yet.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');
@@ -129,7 +128,6 @@ it('logs are shared from the moment the user allows it until the user turns it o
   expect(await arrived()).not.toContain('before');
   expect(await collectors()).toHaveLength(1);
 
-  // Makes the cloud service unreachable before sharing is turned off.
   isAway = true;
   await expect(controller.setConsent(false)).rejects.toThrow(
     'The cloud service cannot be reached.',
@@ -190,7 +188,6 @@ it('the cloud service is told that log sharing was turned off, even if the colle
   await controller.setConsent(true);
   const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
   await expect(controller.setConsent(false)).rejects.toThrow('No right.');
-  // The cloud service accepts this change only if it has stored the previous one as revision 2.
   expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
   removal.mockRestore();
 });

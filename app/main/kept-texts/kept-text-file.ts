@@ -47,7 +47,6 @@ export class KeptTextFile {
 
   constructor(
     private readonly path: string,
-    /** Called after each attempt to write the file, and when it can't be read. */
     private readonly onWritten: (isSaved: boolean) => void,
   ) {}
 
@@ -106,7 +105,6 @@ export class KeptTextFile {
 
   private load(): Promise<Map<string, string>> {
     this.lines ??= this.readFile().catch((error: unknown) => {
-      // While `lines` is null, the file is never overwritten, so texts that couldn't be read aren't lost.
       this.lines = null;
       this.isReadable = false;
       this.onWritten(false);

@@ -94,7 +94,6 @@ export const gitContext: Service<
   close: (service) => service.dispose(),
 };
 
-/** The functions that all services use to change checkouts. */
 export const gitWork: Service<
   HostOperationServices,
   ProjectRootServices & {

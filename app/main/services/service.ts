@@ -26,6 +26,5 @@ export interface StartupContext {
 /** A long-lived part of the main process, which is created once. `Needs` lists the services that it uses. */
 export interface Service<Value, Needs = unknown> {
   readonly create: (context: StartupContext, services: Needs) => Value;
-  /** If this returns a promise, the next service is closed after it has settled. */
   close?(value: Value): void | Promise<void>;
 }

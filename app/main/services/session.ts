@@ -59,8 +59,6 @@ export const sessionSupervisor: Service<
         backendLifecycle.handleDesktopAccessTokenAssigned(previousToken, token);
         void services.custodyClient.refreshIfStale();
         if (!token) services.custodyClient.forgetTokens();
-        // Reads the default git host from the cloud service, because the user may have changed it on another computer.
-        // If the request fails, the next sign-in repeats it.
         services.github.integration.syncSourceProvider().catch(() => {});
       },
       onAccessTokenChanged: (reason) => {

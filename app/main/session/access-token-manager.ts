@@ -197,7 +197,6 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         return token ? outcome('ok', { token }) : waiting();
       }
       return flight.run(force, async () => {
-        // Repeats the checks above, because another token refresh may have finished while this one was waiting.
         if (expiryReason !== null) return reauthenticate();
         if (retries.timeToRetry() > 0) return waiting();
         return refresh(force);

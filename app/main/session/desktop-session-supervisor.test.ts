@@ -257,7 +257,6 @@ it("the signed-in user's profile is updated from the cloud service after the app
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // The user changes the profile while a request for it is running. The late response must not undo the change.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

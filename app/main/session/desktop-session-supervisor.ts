@@ -188,7 +188,6 @@ export class DesktopSessionSupervisor {
     this.publish();
   }
 
-  /** Returns a function that tells whether the current session is still the same, and isn't being signed out. */
   private watchSession(): () => boolean {
     const isSameSession = createFence(() => this.sessionEpoch);
     return () => !this.loggingOut && isSameSession();
@@ -268,7 +267,6 @@ export class DesktopSessionSupervisor {
 
   private async applyOutcome({ status, accessToken }: AccessTokenRefreshOutcome): Promise<void> {
     this.refreshStatus = status;
-    // Stops here if the session has ended, because `onAuthExpired` has already handled this.
     if (status === 'reauth_required') return;
     if (status === 'ok' && accessToken) {
       if (!this.user) await this.loadProfile();
@@ -329,7 +327,6 @@ export class DesktopSessionSupervisor {
     if (this.loggingOut) return;
     if (this.refreshedAccountChanged) {
       this.accountMismatchRequiresLogin = true;
-      // Ends the session first, so that nothing uses the new token, which belongs to a different account.
       await this.invalidate(
         'reauthentication_required',
         OTHER_ACCOUNT,

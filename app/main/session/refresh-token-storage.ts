@@ -72,7 +72,6 @@ export function createRefreshTokenStorage(
     console.info('[auth] persisted desktop refresh token', { storage: 'sealed', verified: true });
   };
 
-  /** Moves the token of an earlier version to the encrypted file when it is first read. */
   const migrate = async () => {
     const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
     if (earlier) await persist(earlier).catch(() => {});
@@ -88,7 +87,6 @@ export function createRefreshTokenStorage(
         return decode(content);
       } catch (error) {
         if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
-        // Returns null, because the token can never be decrypted again. The application then asks the user to sign in.
         console.warn('[auth] the stored desktop refresh token can no longer be decrypted');
         return null;
       }
@@ -99,7 +97,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await removeLeftoverTemporaryFiles(finalPath);
-      // Throws an error if this file can't be deleted, because it contains the token.
+      // Throws an error if the file can't be deleted, because it contains the user's sign-in token.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

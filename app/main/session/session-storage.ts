@@ -87,8 +87,7 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // Creates a new ID only if the file is missing. After any other error, a new ID would cut this computer off from
-      // its chats.
+      // Throws an error unless the file is missing. With a new device ID, this computer would lose access to its chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${getErrorMessage(error)}`);
       }

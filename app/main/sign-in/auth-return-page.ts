@@ -7,14 +7,12 @@ import icon from './return-icon.png';
 export interface AuthReturnPageFacts {
   title: string;
   message: string;
-  /** Whether the page opens Vostrel without a click on its link. */
   autoOpen?: boolean;
 }
 
 /**
- * Removes the one-time ticket from the address bar and the history, then opens the application. Doesn't open it if the
- * page has lost the focus, because the browser's confirmation dialog would then receive what the user is typing
- * elsewhere.
+ * Opens the application, but only while this browser page has the focus. Otherwise, the browser's confirmation dialog
+ * could receive what the user is typing in another window.
  */
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}

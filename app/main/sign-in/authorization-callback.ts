@@ -13,7 +13,7 @@ export interface CallbackServer {
 }
 
 export interface CallbackServerOptions {
-  /** The name of the sign-in in error messages, such as "OpenRouter OAuth". */
+  /** For example, "OpenRouter OAuth". */
   signIn: string;
   /** The name of the service, such as "ChatGPT", for the page in the browser. */
   service: string;

@@ -19,7 +19,6 @@ export interface LoopbackListenerOptions {
   timeoutMs: number;
   onTimeout: () => void;
   createRefusal: (reason: 'method' | 'address' | 'path') => LoopbackReply;
-  /** Returns null to close the connection without a response. `gone` aborts when the browser has disconnected. */
   createResponse: (
     query: URLSearchParams,
     gone: AbortSignal,

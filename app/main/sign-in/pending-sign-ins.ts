@@ -5,8 +5,8 @@ export interface SignInAttempt<Status> {
   listen(): Promise<CallbackServer>;
   authorizeUrl(redirectUri: string): string;
   /**
-   * Saves the connected account. After each `await`, it must call `assertWanted`, which throws an error if the user has
-   * canceled the sign-in.
+   * Saves the connected account. Implementations must call `assertWanted` after each `await`, so that a canceled
+   * sign-in isn't saved.
    */
   complete(code: string, redirectUri: string, assertWanted: () => void): Promise<Status>;
 }
@@ -56,7 +56,6 @@ export class PendingSignIns<Status> {
   private readonly pending = new Map<string, PendingSignIn<Status>>();
 
   constructor(
-    /** The name of the sign-in in error messages, such as "OpenRouter OAuth". */
     private readonly signIn: string,
     private readonly openUrl: (url: string) => Promise<void>,
   ) {}

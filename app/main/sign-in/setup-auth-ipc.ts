@@ -20,7 +20,6 @@ export interface AuthIpcOptions {
   keyFile?: string;
   getMainWindow: WindowGetter;
   focusMainWindow: () => void;
-  /** Returns the current access token, which is needed only to add another login method. */
   getAccessToken: () => Promise<string | null>;
   onOAuthTicket: (payload: OAuthTicketPayload) => Promise<unknown>;
   openingLinks: LaunchLinks;

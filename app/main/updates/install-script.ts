@@ -20,10 +20,7 @@ export interface InstallScriptOptions {
 
 const SYSTEM_TOOLS = '/usr/bin:/bin:/usr/sbin:/sbin';
 
-/**
- * The part of the script that is always the same. It must work with bash 3.2, which comes with macOS. The lines before
- * it set the variables.
- */
+/** Must work with bash 3.2, which comes with macOS. */
 const STEPS = String.raw`
 # A full disk keeps it from being written, but nothing else from being done.
 journal() {

@@ -59,7 +59,6 @@ it('the install script replaces the old application and opens the new one', asyn
   expect(await mac.version()).toBe('1.3.0 beta/1');
   expect(await mac.opened()).toBe('1.3.0 beta/1');
   expect(journal).toMatchObject({ phase: 'installed', appBundlePath: mac.installed, error: '' });
-  // Checks that the backup of the old application is kept until the new one has started.
   const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
   expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
@@ -88,7 +87,6 @@ it('the install script opens the old application again if the disk is full', asy
   const journal = await install({ version: '1.3.0' });
   expect(await mac.opened()).toBe('1.2.0');
   expect(journal?.targetVersion).toBe('1.3.0');
-  // Checks that the installation no longer counts as running. Otherwise, the application would exit at its next start.
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });

@@ -115,7 +115,6 @@ export async function startMacUpdateInstall(
     await writeFile(record.helperScriptPath, script, { mode: 0o700 });
     const { pid } = options.spawnInstallHelper(record.helperScriptPath);
     if (!pid) throw new Error('Could not start the update installer.');
-    // Ignores the error if the process ID can't be stored, because the script is already running.
     await journalStore
       .write(createMacUpdateJournal({ ...record, helperPid: pid }))
       .catch((error) => console.warn('[updater] failed to note the install script', error));

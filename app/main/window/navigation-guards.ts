@@ -41,7 +41,6 @@ export interface GuestPageManager {
   /** Returns whether a guest page may use a partition. Called just before the guest page is created. */
   acceptsPartition(partition: string): boolean;
   onGuestAttached(guest: GuestContents): void;
-  /** Called when the page that contained all guest pages was closed or replaced. */
   onRendererReloading(): void;
 }
 

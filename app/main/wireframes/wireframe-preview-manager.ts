@@ -143,8 +143,6 @@ export class WireframePreviewManager {
       view.onNavigation(isOwnAddress),
       session.handleScheme(SCHEME, ({ url }) => respondToRequest(url, record)),
       window.on('closed', close),
-      // Closes the wireframe together with the page that has opened it. Otherwise, it would stay in front of the next
-      // page.
       window.contents.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) close();
       }),
@@ -155,7 +153,6 @@ export class WireframePreviewManager {
   }
 }
 
-/** Returns the wireframe's HTML document if the URL contains its current `loadId`, and otherwise an error. */
 function respondToRequest(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
   const { host, pathname } = new URL(url);
   if (host !== 'preview' || !loadId || pathname.split('/')[1] !== loadId) {

@@ -51,7 +51,7 @@ export async function updateBrowserPreferences(profileFolder: string): Promise<v
     downloadBubble.partial_view_enabled === false;
   if (isUpToDate) return;
   await ensurePrivateDirectory(folder);
-  // Deletes the passwords that the browser has saved so far, because they may be API keys.
+  // Deletes the browser's saved passwords, which may include API keys that the user has entered.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });
   const updated = {
     ...preferences,

@@ -207,15 +207,14 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // Stops here if another load has started in the meantime, or the page has been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // `Page.navigate` would only scroll within the current document instead of reloading it.
       load.reload = 'asked';
+      // For a URL with a fragment, `Page.navigate` would only scroll instead of reloading the page.
       await session.send('Page.reload');
       return finished;
     }
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = parseNetworkError(errorText);
-      // The browser now shows an error page, unless the load was aborted, which leaves the current document in place.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -270,10 +269,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       .catch((error) => console.error('[shell] The developer tools did not open:', error));
   }
 
-  /**
-   * Clears the list of loading frames after their process has ended, because the browser doesn't report that they have
-   * stopped.
-   */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
   }
@@ -298,8 +293,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // Reports nothing if the browser has already loaded another document, because that document's own events report
-    // whether it was successful.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

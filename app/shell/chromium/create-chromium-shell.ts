@@ -42,7 +42,7 @@ export function createChromiumShell({
     road: server,
     readPageScript,
     onUnopened: (error) => {
-      // Exits if no other window is open. Otherwise, the application would keep running without a way to quit it.
+      // Quits if the only window couldn't be opened, because the application would otherwise keep running invisibly.
       if (windows.count === 1) application.fail(error.message);
       else logAndPrintInTerminal(error.message, console.error);
     },

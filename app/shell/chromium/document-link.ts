@@ -5,10 +5,6 @@ import type { PageEndpoint } from './loopback-server';
 
 interface DocumentSocket {
   stream: PageStream;
-  /**
-   * Messages that have arrived over the socket too early, because older ones are still arriving over the debugging
-   * pipe. They are handled after those.
-   */
   early: string[];
 }
 
@@ -21,7 +17,6 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The ID of the document that has switched from the debugging pipe to its WebSocket for sending messages. */
   private switchedDocumentId: string | null = null;
 
   constructor(

@@ -25,7 +25,6 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
-  // The PDF viewer opens links with chrome.tabs and chrome.windows, so their functions are replaced.
   const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });

@@ -93,10 +93,7 @@ export class InterfaceServer {
     return preloaded ?? readFile(join(folder, relative)).catch(() => null);
   }
 
-  /**
-   * Reads the first document and the files that it refers to in advance, because the computer is busiest when the
-   * browser requests them.
-   */
+  /** Reads the files of the first page before the browser requests them, so that the window opens faster. */
   private async readFirstFiles(folder: string): Promise<void> {
     const index = this.read(folder, '/index.html');
     this.readAhead.set('/index.html', index);

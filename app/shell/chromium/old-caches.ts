@@ -15,7 +15,7 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(getApplicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(getSystemCacheFolder(), userData);
-  // If both are the same folder, it contains the browser profiles, which must not be deleted.
+  // Skips the system's cache folder if it also contains the browser profiles, which must not be deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }

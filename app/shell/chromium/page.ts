@@ -161,7 +161,6 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.options.road.serveStream(name, accept);
   }
 
-  /** Connects this object to the page in a new browser window, and returns a function that disconnects it. */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
     // Don't await this here: the browser installs the scripts only after a first document has started to load.
@@ -262,10 +261,6 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     await this.dispatchToFrame(`new KeyboardEvent('keydown', ${options})`);
   }
 
-  /**
-   * Dispatches an event to the document's active element, which is the frame that the user has just used. `event` is
-   * the JavaScript expression that creates the event.
-   */
   private async dispatchToFrame(event: string): Promise<void> {
     await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});
   }

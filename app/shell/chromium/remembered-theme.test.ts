@@ -6,8 +6,6 @@ import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixtur
 import { createSystemTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
-// The application reads the computer's color scheme after the first page has loaded. This never happens here, so that
-// the test doesn't depend on the computer.
 vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
 it("the application starts with the last run's theme, whether the user chose it or the desktop reported it", async () => {

@@ -4,10 +4,7 @@ import type { SystemTheme } from '../system/theme';
 
 const DARK_DESKTOP = 'system-dark';
 
-/**
- * Saves the theme to a file whenever it changes, and returns a function that restores the saved theme. A window that
- * opens before the current theme is known gets the saved one.
- */
+/** Saves the theme whenever it changes. The returned function restores the saved theme. */
 export function saveAndRestoreTheme(
   theme: SystemTheme,
   getFilePath: () => string,
@@ -18,7 +15,6 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
-    // If the desktop doesn't report changes, a saved dark theme would never be corrected.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;

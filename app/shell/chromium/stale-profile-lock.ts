@@ -37,7 +37,7 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 export async function removeStaleProfileLock(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
   const socket = join(profileFolder, 'SingletonSocket');
-  // The name of the computer and the browser's process ID, such as "my-computer-1234".
+  // For example, "my-computer-1234", where 1234 is the process ID of the browser.
   const holder = await readLinkTarget(lock);
   if (!holder) return;
   const holderComputer = holder.slice(0, holder.lastIndexOf('-'));
@@ -46,7 +46,7 @@ export async function removeStaleProfileLock(profileFolder: string): Promise<voi
   const address = await readLinkTarget(socket);
   const isBrowserListening = address ? await isSocketListening(address) : false;
   if (isBrowserListening || (await isProfileInUse(profileFolder))) return;
-  // Stops here if another process has started a browser in the meantime, which has replaced the lock.
+  // Keeps the lock if another browser has replaced it in the meantime.
   if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(
     [lock, socket, join(profileFolder, 'SingletonCookie')].map((link) => rm(link, { force: true })),

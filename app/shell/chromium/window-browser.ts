@@ -66,7 +66,6 @@ export const DARK_BACKGROUND = { r: 23, g: 24, b: 29 };
 
 const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_BACKGROUND.r} ${DARK_BACKGROUND.g} ${DARK_BACKGROUND.b}))`;
 
-/** Spaces that push the rest of a window title out of view. */
 const TITLE_PADDING = ' '.repeat(300);
 
 /** Returns the address of an empty page in the window's colors, which is shown until the real page has loaded. */
@@ -184,7 +183,7 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // The process exits with code 0 if a running browser opens the window instead.
+            // If the browser is already running, the new process tells it to open the window, and exits with code 0.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
@@ -266,7 +265,6 @@ export class WindowBrowser {
    * window until its page has been drawn.
    */
   private desktopTheme(): Record<string, string> {
-    // Keeps the desktop's own theme, because the browser may use it to detect whether the system is dark.
     if (this.theme === 'system') return {};
     return {
       GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',

@@ -68,7 +68,6 @@ it('a window that is too small gets exactly its minimum size, even if its page n
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   expect(bounds.width).toBe(800);
-  // Simulates a page that reports its old size once more, because it hasn't adapted to the resized window yet.
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   await frame.follow({ width: 800, height: 700, screen });

@@ -232,10 +232,6 @@ export class WindowFrame {
     return { ...fit, width: fit.width - frameWidth, height: fit.height - frameHeight };
   }
 
-  /**
-   * Returns the minimum size of the page. This is less than `minimum` if the screen has no room for that, for example
-   * because everything on it is enlarged.
-   */
   private leastSize({ frameWidth, frameHeight } = this.area): Size {
     const { minimum, screen } = this;
     return {

@@ -38,7 +38,6 @@ export function interceptRequests(
   const { connection } = session;
 
   const applyRules = () => {
-    // Doesn't wait until the permissions are granted, because a page needs them only after it has loaded.
     connection
       .send('Browser.grantPermissions', {
         origin: INTERFACE_ORIGIN,

@@ -158,7 +158,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.isLeadingToDialog = true;
     dialog.focus();
     await delay(COMING_FORWARD_MS, null, { ref: false });
-    // `dialog.focused` is true even if the desktop has refused to bring the dialog to the front.
     const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
     if (isRefused) await dialog.reopen();
     this.isLeadingToDialog = false;
@@ -227,8 +226,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Waits until the caller has started to load its page, because the browser would otherwise show the start page
-    // first.
+    // Lets the caller start to load the real page first, because the user would otherwise see an empty page.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
@@ -255,8 +253,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The browser opens this dialog when the user closes the window, and also when another document replaces the
-      // page.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();

@@ -151,7 +151,6 @@ export class FakePage extends FakeContents<PageEvents> implements PageContents {
 export class FakeDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attached = false;
   readonly commands: { method: string; params: Record<string, unknown> }[] = [];
-  /** Returns the result of a command. Tests can replace it. */
   answer: (method: string, params: Record<string, unknown>) => Record<string, unknown> = () => ({});
 
   isAttached = () => this.attached;

@@ -42,7 +42,6 @@ export class FakeView implements OverlayView {
     return () => this.rules.delete(rule);
   }
 
-  /** Returns whether the navigation rules allow the page in the view to open this URL. */
   admits = (url: string) => [...this.rules].every((rule) => rule(url));
 }
 

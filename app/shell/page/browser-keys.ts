@@ -19,7 +19,6 @@ const KEPT_LETTERS = new Set([
   'W',
   'shift+W',
   'Q',
-  // Resets the zoom level, which earlier versions let the user change.
   '0',
 ]);
 const KEPT_LETTERS_ON_MAC = new Set(['H', 'M', ',', '`', 'alt+H']);

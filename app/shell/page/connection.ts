@@ -38,10 +38,6 @@ export class PageConnection implements PageEndpoint {
 
   /** The WebSocket that carries the messages once it is open. Until then, they are sent with `link.send`. */
   private stream: WebSocket | null = null;
-  /**
-   * Messages that have arrived over the WebSocket, and wait until all older messages have arrived over the debugging
-   * connection. Null after that.
-   */
   private early: string[] | null = [];
 
   constructor(private readonly link: PageLink) {

@@ -23,14 +23,14 @@ export function disableBrowserGestures(): void {
       return;
     }
     window.addEventListener('wheel', preventZoom, { passive: false });
-    // Chromium activates a new `wheel` listener only when it draws the next frame.
+    // Makes Chromium draw a frame, because it activates the new `wheel` listener only then.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {
     window.addEventListener(name, watchControlKey, { capture: true, passive: true });
   }
 
-  // Removes the selection after a click on an element whose text can't be selected, because the browser would keep it.
+  // Clears the text selection when the user clicks an element with `user-select: none`, because Chromium doesn't.
   addWindowListenerThatRunsLast('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();

@@ -41,7 +41,7 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
     window.addEventListener(
       name,
       ({ isTrusted }) => {
-        // The browser updates the selection only after this event.
+        // Reports the selection a moment later, because the browser updates it only after `mouseup` or `keyup`.
         if (isTrusted) setTimeout(report);
       },
       true,
@@ -78,7 +78,7 @@ export function synchronizeClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // Without this listener, `execCommand('copy')` would do nothing while no text is selected.
+  // Canceling `beforecopy` enables `document.execCommand('copy')` even if no text is selected.
   window.addEventListener(
     'beforecopy',
     (event) => {

@@ -54,7 +54,6 @@ export function watchCursorAndTooltip(onChange: (current: CursorAndTooltip) => v
     },
     { capture: true, passive: true },
   );
-  // When the mouse returns from another document, the cursor must be reported again.
   window.addEventListener(
     'mouseout',
     ({ relatedTarget }) => {

@@ -1,13 +1,10 @@
 import type { DroppedFiles } from '../dropped-files';
 import type { DragMessage, MessageFromGuestElement } from '../guest-messages';
 
-/**
- * Passes a value to the main process. The browser provides this function for its console, and the page's own
- * scripts can't use it.
- */
+/** A function of Chromium's console. The main process receives the value in a `Runtime.inspectRequested` event. */
 declare function inspect(value: unknown): void;
 
-// The browser deletes the global `inspect` function after this script has run.
+// Keeps a reference to `inspect`, because Chromium deletes this global function after the script has run.
 const tellMainProcess = inspect;
 
 const findPaths = (files: File[]): Promise<string[]> =>

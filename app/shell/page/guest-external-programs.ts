@@ -18,6 +18,6 @@ export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () =>
   root.append(head);
   head.append(policy);
   document.append(root);
-  // The content security policy stays in effect after its element has been removed.
+  // Removes the temporary elements. Their content security policy stays active.
   root.remove();
 }

@@ -3,7 +3,6 @@ import { getShortcutLetter } from './browser-keys';
 
 const EDITING_LETTERS = /^[acvxyz]$/i;
 
-/** Returns whether a key with Control or Command is a shortcut that isn't for editing text. */
 export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.metaKey) &&
   !event.altKey &&

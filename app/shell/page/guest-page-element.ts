@@ -74,7 +74,6 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private waiting: MessageFromGuestElement[] = [];
   private attachedId: number | null = null;
   private isRefused = false;
-  /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
   private pendingSelection = new AbortController();
@@ -239,8 +238,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Selects the text in the invisible field, so that the middle mouse button can paste it in other programs. The
-   * browser passes a selection on to other programs only during user input, so this waits for the next mouse movement.
+   * Selects the text, so that the user can paste it in other programs with the middle mouse button. Waits for the next
+   * mouse movement, because Chromium shares the selection only during user input.
    */
   private mark(text: string): void {
     const { root, field } = this;

@@ -35,7 +35,7 @@ export function forwardMouseEvents(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // On Linux, releasing the middle mouse button pastes the selected text, so this event isn't prevented.
+    // Allows the default action when the middle mouse button is released, because it pastes text on Linux.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };

@@ -72,7 +72,6 @@ export function replaceNativeDatalistPopup(
   addWindowListenerThatRunsLast('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
-    // Closes the list when the user presses Enter, because this confirms the text that is in the field.
     if (event.key === 'Enter') close();
   });
   for (const name of ['focusout', 'scroll', 'resize']) {

@@ -11,10 +11,6 @@ export interface PageEndpoint {
   message(channel: string, ...args: unknown[]): void;
   /** Adds a listener for an event of the main process. Events arrive in the order of sending. */
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
-  /**
-   * Opens a separate connection to the part of the main process that serves this name. It carries text and binary
-   * messages.
-   */
   openStream(name: string): WebSocket;
 }
 

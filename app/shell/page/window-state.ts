@@ -40,7 +40,7 @@ export function reportWindowState(connection: PageConnection): void {
 
   reportSizes();
   window.addEventListener('resize', reportSizes);
-  // Reports the position when the mouse enters the page, because there is no event for moving the window.
+  // Reports the window's position again, because browsers have no event for moving a window.
   document.addEventListener('mouseenter', reportSizes);
   document.addEventListener('visibilitychange', () => {
     connection.notify({ name: 'visibility', isVisible: document.visibilityState === 'visible' });

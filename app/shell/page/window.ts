@@ -13,10 +13,7 @@ import type { PageEndpoint } from './transport';
 import { reportWindowState, setWindowIcon } from './window-state';
 
 declare const shellLink: PageLink<PageEndpoint>;
-/**
- * Passes a value to the main process. The browser provides this function for its console, and the page's own
- * scripts can't use it.
- */
+/** A function of Chromium's console. The main process receives the value in a `Runtime.inspectRequested` event. */
 declare function inspect(value: unknown): void;
 
 const connection = new PageConnection(shellLink);

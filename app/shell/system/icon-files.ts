@@ -20,7 +20,7 @@ export async function getLargestIconPicture(
   const entries = Array.from({ length: count }, (_, index) =>
     file.subarray(HEADER_BYTES + index * ENTRY_BYTES).subarray(0, ENTRY_BYTES),
   );
-  // The file format stores a width of 256 pixels as 0.
+  // ICO files store a width of 256 pixels as 0.
   const getWidth = (entry: Buffer) => entry.readUInt8(0) || LARGEST_SIDE;
   const [largestEntry] = entries.sort((a, b) => getWidth(b) - getWidth(a));
   if (!largestEntry) throw new Error('The icon file is empty.');
@@ -32,16 +32,15 @@ export async function getLargestIconPicture(
   // Refuses a false size in the picture's header, because the decoder would trust it, and could take minutes for a
   // small file.
   const statedWidth = picture.readUInt32LE(4);
-  // The header contains twice the picture's height, because it includes the height of a mask.
+  // In ICO files, the height of a bitmap includes a mask of the same height.
   const statedHeight = picture.readUInt32LE(8) / 2;
   if (Math.max(statedWidth, statedHeight) > LARGEST_SIDE) {
     throw new Error('The icon is too large.');
   }
 
-  // Creates an icon file with only this picture, because the decoder would decode all others too.
+  // Removes all other pictures from the ICO file, because decoding them would take unnecessary time.
   const singlePictureFile = Buffer.concat([file.subarray(0, HEADER_BYTES), largestEntry, picture]);
   singlePictureFile.writeUInt16LE(1, 4);
-  // Writes the actual length of the picture, because the stored one is too large if the file is truncated.
   singlePictureFile.writeUInt32LE(picture.length, HEADER_BYTES + 8);
   singlePictureFile.writeUInt32LE(HEADER_BYTES + ENTRY_BYTES, HEADER_BYTES + 12);
   const { default: decodeIco } = await import('decode-ico');

@@ -32,10 +32,6 @@ export function createSystemServices(
     isLinkSchemeHandler,
     markAsEnding: lock.markAsEnding,
 
-    /**
-     * Returns whether this process is the only one that uses the folder. If so, it also begins to load the key for
-     * secrets, without waiting for it.
-     */
     async acquireLock(userDataFolder: string): Promise<boolean> {
       if (!(await lock.acquire(userDataFolder))) return false;
       void secrets.open(userDataFolder, waitForBrowserStart());

@@ -101,10 +101,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
   };
 }
 
-/**
- * Returns whether the running application was started before the last build that changed it. The time of its socket
- * file shows when it was started. Windows has no such file, so the result is always false there.
- */
+/** The modification time of the socket file shows when the running application was started. */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);
   return builtAt > (readFileStatusSync(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);

@@ -58,8 +58,6 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
 
   it("opens web addresses in the application's own browser if the system has none, and fails for other addresses", async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
-    // Disables the time limit after which `openUrl` assumes that the browser has started. On a busy computer, the error
-    // could arrive later.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const url = 'https://example.com/?a=1&b=%20';
@@ -79,7 +77,7 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
     await chmod(slow, 0o755);
     vi.stubEnv('BROWSER', slow);
-    // Hides browsers that are installed on this system, because they would be tried first.
+    // Hides the browsers that are installed on this computer.
     vi.stubEnv('XDG_DATA_DIRS', join(folder, 'home'));
     browse.mockClear();
     const url = 'https://example.com/';

@@ -28,7 +28,6 @@ beforeAll(async () => {
         const [folder, action, value] = process.argv.slice(2);
         const secrets = createSecretEncryption();
         await secrets.open(folder);
-        // Waits for the key, because secrets.open returns without it if the key store is slow.
         while (!process.env.IS_LOCKED && !secrets.isAvailable()) {
           await new Promise((resolve) => setTimeout(resolve, 20));
         }

@@ -116,8 +116,7 @@ export function createSecretEncryption(): SystemSecrets {
     if (requestedStore && key) return { store: requestedStore, key };
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
-    // Reads the key store again, because the user may have unlocked it in the meantime. This call still fails, but the
-    // next one can succeed.
+    // Reads the keychain again in the background, so that the next call succeeds if the user has unlocked it.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
     const unavailableError: KeyStoreUnavailableError = Object.assign(
       new Error('This computer’s keychain is locked or does not respond. Try again later.'),

@@ -62,8 +62,8 @@ export async function trySocketLock(
   const folder = privateFolder();
   const address = join(folder, name);
   if (await isSocketListening(address)) return { address, server: null };
-  // Only the process that has the gate, a second lock, may replace the socket file. Otherwise, two processes could
-  // delete each other's new socket.
+  // Only one process at a time may replace the socket file. Otherwise, two processes could delete each other's new
+  // socket.
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
@@ -97,8 +97,8 @@ export async function withSocketLock<Result>(
 }
 
 /**
- * Acquires a lock, or returns null if another process holds it. The process that listens on the socket with the highest
- * number in `folder` holds the lock.
+ * Each process creates a numbered socket in `folder`. The process with the highest number holds the lock until it
+ * closes its socket.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });

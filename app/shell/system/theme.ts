@@ -12,7 +12,6 @@ const PORTAL = {
 const COLOR_SCHEME_SETTING = ['org.freedesktop.appearance', 'color-scheme'] as const;
 const DARK = 1;
 
-/** The commands that print the color scheme. They are run once if the desktop doesn't report changes. */
 const COLOR_SCHEME_COMMANDS: Partial<
   Record<NodeJS.Platform, [program: string, ...parameters: string[]]>
 > = {
@@ -24,10 +23,6 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   private chosen: ThemeSource = 'system';
   private systemIsDark = false;
   hasSystemChanged = false;
-  /**
-   * Whether the desktop reports to this process when it switches between light and dark. If not, only the browser
-   * notices the switch.
-   */
   receivesSystemChanges = false;
 
   constructor() {
@@ -42,7 +37,6 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     return this.chosen;
   }
 
-  /** Emits `changed` even if the new theme has the same colors, because the listeners also save the user's choice. */
   set source(source: ThemeSource) {
     if (source === this.chosen) return;
     this.chosen = source;

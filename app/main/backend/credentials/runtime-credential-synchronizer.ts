@@ -112,9 +112,6 @@ export class RuntimeCredentialSynchronizer {
   private acknowledged: {
     payload: string;
     token: ValidToken;
-    /**
-     * Each delivery of credentials has a version number. This is the number of the first one with this access token.
-     */
     tokenSince: number;
     client: DeliveryClient;
   } | null = null;

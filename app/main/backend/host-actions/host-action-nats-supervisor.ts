@@ -33,7 +33,6 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/** A working connection is only replaced if the new credentials remain valid for longer than this. */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */
@@ -266,7 +265,6 @@ export class HostActionNatsSupervisor {
     this.report({ ...status, state: 'reconnecting', available: false });
     const statusDuringCheck = this.status;
     await this.health.checkNow();
-    // Restores the status from before the check, unless another status was reported during the check.
     if (this.active === active && this.status === statusDuringCheck) this.report(status);
   }
 }

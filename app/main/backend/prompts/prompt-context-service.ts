@@ -114,8 +114,6 @@ export class PromptContextService {
       () => this.readConversation(conversationId, gitUpdatedAt),
       signal,
     );
-    // Reads the conversation again if its git metadata has changed while it was being read. Gives up after a few
-    // attempts.
     for (let reads = 0; reads < MAX_SUPERSEDED_READS; reads += 1) {
       if (this.generationOf(conversationId) === generation) break;
       generation = this.generationOf(conversationId);

@@ -6,10 +6,6 @@ import type { PreparedPromptSubmission } from './host-command-service';
 const roundMilliseconds = (value: number | undefined): number | undefined =>
   value === undefined || !Number.isFinite(value) ? undefined : Math.max(0, Math.round(value));
 
-/**
- * Converts a prompt to a request for the agent runtime. Fields that aren't listed below have the same name in both, and
- * are copied unchanged.
- */
 export function createSubmitPromptRequest({
   intent,
   promptContext,

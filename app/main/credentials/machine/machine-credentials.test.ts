@@ -18,7 +18,6 @@ import { makeEnvironmentGetterWaitForInstallation } from './sign-in-detection-en
 let home: string;
 let catalog: Server;
 let env: Record<string, string>;
-/** The models that the catalog returns, and the number of requests it has received. */
 let models: unknown;
 let requests: number;
 

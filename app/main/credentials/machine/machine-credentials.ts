@@ -10,7 +10,6 @@ import { canReuseMachineDetection } from './reuse-detection';
 
 /** Hashes of all files and settings that influence the result of a detection. */
 interface DetectionInputs {
-  /** A hash of Claude Code's own files, which Claude Code may change each time it runs. */
   claudeFiles: string;
   others: string;
 }

@@ -31,7 +31,7 @@ export class EmbeddedFrames {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Workers must be included, because they would otherwise never be resumed after their start.
+      // If workers weren't in this list, they would stay paused forever.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };

@@ -1,10 +1,7 @@
 import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { FileDialogOptions } from '../../system';
 
-/**
- * Shows the system's file dialog when a page or one of its frames asks for files, because the browser's own dialog
- * would be invisible. `ask` returns null while the page itself is invisible.
- */
+/** Shows the system's file dialog instead of the browser's, which would be invisible. */
 export class FileChoosers {
   private isAsking = false;
 

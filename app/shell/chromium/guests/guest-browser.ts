@@ -104,7 +104,7 @@ export class GuestBrowser {
         // twice in a row.
         createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
-        // Disables the cache for going back and forward, because restored pages don't report their events.
+        // Disabled, because the main process receives no events from pages that the browser restores from this cache.
         '--disable-back-forward-cache',
         ...GRAPHICS_SWITCHES,
         ...(hasNetwork ? [] : OFFLINE_SWITCHES),
@@ -138,10 +138,6 @@ export class GuestBrowser {
     return this.inTurn(() => this.createTarget(page));
   }
 
-  /**
-   * Runs only one operation at a time, such as opening a page or deleting unused storage. Otherwise, two pages of the
-   * same partition could get different storage.
-   */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);
     this.opening = changed.catch(() => {});

@@ -1,10 +1,7 @@
 import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
-/**
- * How many pictures may be sent to the window before it has drawn them. Of all further pictures, only the newest one is
- * kept, and sent when the window has drawn another one.
- */
+/** The maximum number of pictures that the window has received but not drawn yet. */
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is sent as PNG instead of JPEG. */
 const REST_MS = 300;

@@ -93,9 +93,7 @@ const BUTTON_BITS = { left: 1, right: 2, middle: 4 };
 const BLANK = 'about:blank';
 /** How long to wait for a response before a page counts as blocked. */
 const RESPONSE_TIMEOUT_MS = 3000;
-/**
- * How long a dialog waits for its page to become visible. That usually happens soon after the page has started to load.
- */
+/** A JavaScript dialog is answered automatically if its page doesn't become visible within this time. */
 const SHOWN_WITHIN_MS = 3000;
 /**
  * The question that appears before the user leaves a page with unsaved input. The browser doesn't let pages provide
@@ -135,13 +133,11 @@ export class ChromiumGuest
   private readonly input = new InputQueue(() => this.attached(), this.hangDetector);
   private readonly frames = new Set<string>();
   private readonly addressesBeingLoaded = new Set<string>();
-  /** The address that the main process is reloading, until the browser has requested it. Otherwise null. */
   private reloaded: string | null = null;
   /** The address that could not be loaded. It is set while the browser shows an error page. */
   private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
-  /** Events that wait until `history` has been updated. Null if no update is in progress. */
   private heldEvents: (() => void)[] | null = null;
   private isSeen = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
@@ -159,7 +155,6 @@ export class ChromiumGuest
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
   private showWaitingDialog: (() => void) | null = null;
-  /** The running call of `endUnlessItAnswers`, or null. */
   private probe: Promise<void> | null = null;
   /** Whether the page has requested another document that hasn't loaded yet. */
   private awaitsDocument = false;
@@ -433,7 +428,7 @@ export class ChromiumGuest
     const { scale } = this.pane;
     const data = {
       items: [],
-      // The browser hides the real paths until the drop, so this is the path of any existing file.
+      // Uses a placeholder until the drop, because the paths of the dragged files aren't known earlier.
       files: type === 'drop' ? files : [process.execPath],
       dragOperationsMask: 1,
     };
@@ -619,7 +614,6 @@ export class ChromiumGuest
       this.displayEvents.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
-    // Removes the dialog from the window, because the page may have closed it before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;

@@ -34,7 +34,6 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
         })),
       },
       condition: {
-        // The character “|” matches the beginning or the end of the address.
         urlFilter: `|${address}${address.endsWith('*') ? '' : '|'}`,
         resourceTypes: ['websocket'],
       },
