@@ -87,10 +87,7 @@ export type RuntimeToService =
        * that all other turns of this runtime have ended in a crash.
        */
       running: OpenTurn[];
-      /**
-       * The IDs of the conversations in which background tasks are running. If such a conversation was archived or
-       * deleted while the runtime was disconnected, the cloud service tells the runtime again.
-       */
+      /** The IDs of the conversations in which background tasks are running. */
       with_tasks?: string[];
       /**
        * The SHA-256 hash, in lowercase hexadecimal, of the token in the header `X-Vostrel-Runtime-Token`. With this
@@ -157,7 +154,6 @@ export type ServiceToRuntime =
        * folder, and asks for permission there.
        */
       parent_conversation_id?: string;
-      /** Whether the command's author has left the chat since sending it. The host can continue such turns. */
       author_has_left?: boolean;
     }
   /** A message for the running turn. The agent reads it before its next step. */

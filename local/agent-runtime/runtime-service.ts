@@ -145,7 +145,6 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: createMethod('PrepareConversation', () => ({})),
     respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // When the application quits, the desktop refuses all open permission requests with this reason.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

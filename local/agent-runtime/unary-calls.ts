@@ -2,7 +2,6 @@ import type { handleUnaryCall } from '@grpc/grpc-js';
 import type { FaultInjector } from './faults';
 import { isServiceError, RuntimeFailure, toServiceError } from './runtime-failure';
 
-/** Returns a function that turns a handler into a gRPC method, and its errors into codes that the desktop knows. */
 export function createGrpcMethodFactory(
   injectFault: FaultInjector,
   log: (message: string) => void,

@@ -26,7 +26,6 @@ export function createRunningApplicationTracker(
 
   updateShutdownTimer();
 
-  /** Takes a lease and returns a function that releases it. Calling that function again has no effect. */
   function take(): () => void {
     let isHeld = true;
     leaseCount += 1;
@@ -49,8 +48,7 @@ export function createRunningApplicationTracker(
     },
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', refuseOtherOsUsers, (c) => {
-        // Refuses requests from web pages, which browsers mark with this header. Otherwise, any page could keep the
-        // service running by requesting the lease as an image.
+        // Only browsers send this header. Without this check, any web page could keep the service running.
         if (c.req.header('Sec-Fetch-Site')) {
           throw new CloudError(
             403,

@@ -155,7 +155,6 @@ async function connectRuntime(session: Session) {
   return runtime;
 }
 
-/** Measures how long it takes to read the projection of a long conversation. */
 async function measureProjection(
   session: Session,
   runtime: Awaited<ReturnType<typeof connectRuntime>>,

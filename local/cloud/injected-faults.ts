@@ -5,8 +5,8 @@ import { readBody } from './request-body';
 import type { CloudContext, CloudEnvironment } from './service-module';
 
 const requestFault = {
-  /** Which requests are affected: an HTTP method, and the beginning of a path. "*" matches any one part of the path. */
   method: z.string().optional(),
+  /** The beginning of the path. "*" matches any one segment. */
   path: z.string(),
   /** How many requests are affected. By default, all requests are affected until the faults are removed. */
   times: z.number().int().positive().optional(),
@@ -35,7 +35,6 @@ const faultSchema = z.discriminatedUnion('kind', [
     type: z.string().optional(),
     times: z.number().int().positive().default(1),
   }),
-  /** Publishes a made-up message on a channel. */
   z.object({
     kind: z.literal('publish'),
     channel: z.string(),
@@ -74,7 +73,6 @@ function matches(pattern: string, path: string): boolean {
 }
 
 interface FaultInjector {
-  /** POST /test/faults adds a fault, DELETE removes all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   applyFaults: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;

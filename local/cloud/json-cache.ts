@@ -21,7 +21,6 @@ export function createPlaceholderForJsonText(jsonText: string): object {
 
 /** Works like `JSON.stringify`, but uses the cached texts of values. */
 export function stringifyUsingCachedJson(value: unknown): string {
-  // Writes a placeholder for each value that has a cached text, and then replaces each placeholder with that text.
   const cachedTexts: string[] = [];
   const json = JSON.stringify(value, (_name, member) => {
     const isObject = typeof member === 'object' && member !== null;

@@ -165,8 +165,8 @@ async function run() {
     await service?.close();
     process.exit(0);
   };
-  // Lets a shell restart the service after a crash. Called when the first application uses the service, so that a
-  // service that crashes at every start isn't restarted forever.
+  // Must not be called before an application has connected. Otherwise, a service that crashes at every start would be
+  // restarted forever.
   const startPortKeeper = () => {
     if (!service) return;
     const ownCommand = process.argv.filter((argument) => !argument.startsWith('--sockets='));

@@ -39,8 +39,6 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findOwnerOfConnectedProgram(socket);
-    // “nobody” means that no program has accepted the connection yet. “away” means that the operating system doesn't
-    // list the connection.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
@@ -49,7 +47,7 @@ async function waitForPeerOwner(
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
 
-    // Servers that run on Bun accept a connection only when data arrives, so its owner can still be unknown.
+    // Bun accepts a connection only after it has received data. Until then, checks which process listens on the port.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -84,12 +82,11 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: ConnectedProgramOwner, port: number, pid?: number): Promise<boolean> {
-  // “away” means that the port is forwarded, for example into a container. Only root can set this up, and root is
-  // trusted.
+  // “away” means that the port leads into a container, for example. Only root can set this up, and root is trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
-    // Some operating systems list only the user's own programs, so a listed program is trusted.
+    // Some operating systems report process IDs only for the user's own programs.
     return listeners?.some((listener) => listener.pid > 0) ?? true;
   }
   return pid !== undefined && ownsPort(pid, port);

@@ -20,7 +20,7 @@ const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1
 while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
-/** How long a failed service waits for requests from applications, which try to connect every two seconds. */
+/** Must be longer than two seconds, the interval at which applications try to connect. */
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
@@ -59,10 +59,6 @@ export function restartServiceAfterCrash(
   };
 }
 
-/**
- * Finds out whether an application is trying to connect. Closes each connection, so that clients learn immediately that
- * the service isn't running.
- */
 export async function refuseConnectionsAndDetectApplication(
   listeningSocketDescriptors: number[],
 ): Promise<boolean> {

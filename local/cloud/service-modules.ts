@@ -51,7 +51,7 @@ interface ServiceModuleOptions {
   /** Keeps the service running even if no application is using it, until the returned function is called. */
   holdService(): () => void;
   tokensExpiredBefore(): number;
-  /** Returns whether this message must be dropped, because a test has requested this fault. */
+  /** Returns whether a test has asked the service to drop this message. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
 }
 

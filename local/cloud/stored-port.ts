@@ -86,10 +86,6 @@ async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Pr
   }
 }
 
-/**
- * Opens a server that only this computer can reach. It uses the port of earlier starts, or chooses a free one and
- * stores it. Returns all servers that listen.
- */
 export async function listenOnPortFromLastStart(
   server: Server,
   {

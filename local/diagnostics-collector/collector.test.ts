@@ -39,11 +39,8 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // The collector calls this function after it has listed the log files, so `onListed` can change the files at that
-      // moment.
+      // The collector calls `now` after listing the log files, so `onListed` can change them before they are read.
       onListed();
-      // Returns a later time, because the collector reads the last record of a file only when the file hasn't changed
-      // for a while.
       return Date.now() + 60_000;
     },
   });

@@ -49,8 +49,7 @@ while (Date.now() < expiresAt) {
     failures = 0;
     if (!hasMore) await delay(LOOK_EVERY_MS);
   } catch {
-    // The cloud service can't be reached, or the disk is full. Tries again later, because the records stay in the log
-    // files until they are sent.
+    // An error loses no records, because they stay in the log files until they are sent.
     await delay(Math.min(1000 * 2 ** failures, LONGEST_PAUSE_MS));
     failures += 1;
   }

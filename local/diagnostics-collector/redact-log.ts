@@ -14,7 +14,7 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
   [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, REDACTED],
   // Private keys of NATS, the message server.
   [/\bS[AUOCNX][A-Z2-7]{54,}\b/g, REDACTED],
-  // The lines of a key, which may be printed one by one and can only be recognized by their length.
+  // Long Base64 text, such as a line of a private key.
   [/[A-Za-z0-9+/]{64,}={0,2}/g, REDACTED],
   // Matches values such as `"password": "…"`, also with escaped quotes.
   [

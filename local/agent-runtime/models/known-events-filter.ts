@@ -23,10 +23,6 @@ function anthropicEvents(): (event: Event) => boolean {
   };
 }
 
-/**
- * Creates the event filter for each provider. Every answer needs a new filter, because one event can determine how
- * later ones are treated.
- */
 const EVENT_FILTERS: Record<ProviderName, () => (event: Event) => boolean> = {
   anthropic: anthropicEvents,
   openai: () => () => true,

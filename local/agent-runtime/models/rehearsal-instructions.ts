@@ -113,10 +113,6 @@ function readInstruction(verb: string, rest: string): ToolCallInstruction | null
   }
 }
 
-/**
- * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". Any other line
- * continues the instruction before it, for example as the next line of a file to write.
- */
 export function parseToolCallsFromPrompt(prompt: string): ToolCallInstruction[] {
   const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {

@@ -11,7 +11,7 @@ export interface ToolAnswer {
   /** A few words for the transcript, such as "3 files" or "exit=1". */
   summary?: string;
   failed?: boolean;
-  /** The reason for a failure, in words for the user. If it is missing, the user sees `text` instead. */
+  /** The error message that the user sees if the tool call fails. Defaults to `text`. */
   reason?: string | undefined;
   /** Pictures and documents, for models that accept them. */
   files?: ModelFile[];

@@ -105,10 +105,7 @@ const textOf = (content: Buffer | null): string | undefined =>
  */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
-  /**
-   * The state before the turn's first command. Undefined if there was no command yet, and null if the state couldn't be
-   * read.
-   */
+  /** Undefined until the agent runs its first command, and null if the worktree's state couldn't be read. */
   #beforeCommands: WorktreeState | null | undefined;
 
   /** `gitPatienceMs` is the time limit for git. It is short, because the user waits for the list of changes. */
@@ -147,7 +144,6 @@ export class ChangedFiles {
     });
   }
 
-  /** Returns the turn's changes for its message, or null if there are none. */
   async summary(
     folder: string,
   ): Promise<{ file_diffs: FileDiff[]; undo_manifest: UndoEntry[] } | null> {

@@ -110,8 +110,7 @@ async function readCommittedContents(
   });
   let position = 0;
   while (position < output.length) {
-    // Each content comes after a line such as "HASH blob 42", which ends with the content's size in bytes. A line break
-    // follows the content.
+    // Git prints a header line such as "HASH blob 42" before each file, where 42 is the file's size in bytes.
     const start = output.indexOf('\n', position) + 1;
     const header = output.slice(position, start);
     const { hash, size } = /^(?<hash>\w+) \w+ (?<size>\d+)$/m.exec(header)?.groups ?? {};

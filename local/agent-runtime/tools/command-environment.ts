@@ -48,7 +48,7 @@ export function createCommandEnvironment(
   processMarkerVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
-  // Also removes `GIT_SEQUENCE_EDITOR`, because `git rebase -i` would open this editor and wait for it forever.
+  // Agents must not inherit `GIT_SEQUENCE_EDITOR`, because `git rebase -i` would wait for that editor forever.
   const ownVariables = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
   const inherited = Object.entries(userEnvironment).filter(([name]) => !ownVariables.test(name));
   return {

@@ -12,7 +12,6 @@ export class ToolRefusal extends Error {
 
 const hiding = new AsyncLocalStorage<HidingRule>();
 
-/** Runs an operation without access to the files that the rule hides. */
 export const runWithoutAccessToHiddenFiles = <Result>(
   hidingRule: HidingRule,
   operation: () => Result,

@@ -25,7 +25,6 @@ export class KnownPageElements {
     if (this.#pages.size > MOST_PAGES && oldest !== undefined) this.#pages.delete(oldest);
   }
 
-  /** Returns a description of the element, such as `“Delete” of “Ann Smith”`, or an empty string if there is none. */
   find(tab: string, url: string, input: Record<string, unknown>): string {
     const { locator_kind, locator_value, index } = input;
     const page = this.#pages.get(tab);

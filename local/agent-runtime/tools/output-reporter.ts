@@ -4,7 +4,7 @@ const MAX_REPORTED_CHARACTERS = 256 * 1024;
 
 export interface PrintedText {
   text: string;
-  /** The number of bytes that the command has printed so far, including this text. */
+  /** The total number of bytes that the command has printed so far. */
   observedSize: number;
 }
 

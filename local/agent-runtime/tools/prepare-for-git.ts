@@ -17,16 +17,10 @@ const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 interface GitCommandPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
-  /**
-   * Must be called after the command has ended, to undo the preparation. Returns a message for the agent, or an empty
-   * string.
-   */
+  /** Must be called when the git command has ended. Returns a message for the agent, or an empty string. */
   end(): Promise<string>;
 }
 
-/**
- * Prepares a folder for a command that may use git. For example, it keeps secret files out of a commit of all files.
- */
 export async function repairCheckoutAndExcludeSecretsBeforeCommand(
   command: string,
   folder: string,

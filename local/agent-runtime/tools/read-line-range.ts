@@ -20,7 +20,7 @@ export function countLines(text: string): number {
 export interface LineExcerpt {
   lines: string[];
   hasMore: boolean;
-  /** Whether there is only one line, and it was too long to be returned completely. */
+  /** Whether `lines` contains only the beginning of a single, very long line. */
   isCut: boolean;
 }
 

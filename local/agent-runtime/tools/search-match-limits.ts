@@ -4,7 +4,6 @@ const GENERATED = [
   /\.(min\.(js|css)|map|snap|pb\.go|g\.dart)$|_pb2\.py$|[._-]generated\./,
   /(^|\/)(\.vostrel|generated|__generated__|__snapshots__|dist|vendor|node_modules)\//,
 ];
-/** How many matches of a generated file to show if there are matches in other files, too. */
 const SHOWN_OF_GENERATED = 3;
 
 export interface FileMatches {

@@ -53,10 +53,7 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
   }
 }
 
-/**
- * Moves a chat's own changes out of the user's list of stashes. Git puts them there if it can't restore uncommitted
- * changes after a rebase or merge. Returns a message that tells the agent where the changes are now.
- */
+/** Removes a chat's autostash from the stash list, because the user's checkout shares this list. */
 export async function moveAutostashToWorktreeRefAndDescribeIt(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
@@ -68,7 +65,7 @@ export async function moveAutostashToWorktreeRefAndDescribeIt(folder: string): P
   if (!hasAutostash) return '';
 
   const branch = await git('branch', '--show-current');
-  // Git before 2.36 mentions only the last part of the branch name, which is also the folder's name.
+  // In stash messages, Git before 2.36 shortens the branch name to its last part, which is also the folder's name.
   const branchNames = [branch, basename(folder)].filter(Boolean);
   const stashIndex = stashes.findIndex((stash) =>
     branchNames.some((name) => stash.endsWith(` On ${name}: autostash`)),

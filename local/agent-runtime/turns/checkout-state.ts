@@ -7,7 +7,6 @@ import {
   PromptRuntimeWorkingTreeState,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 
-/** The state of a chat's checkout when a prompt was sent, as observed by the desktop: a short text for each topic. */
 export type CheckoutDescription = Record<string, string>;
 
 const formatCounts = (counts: Record<string, number | undefined>): string =>

@@ -12,9 +12,6 @@ import { ToolRefusal } from '../tools/contained-path';
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 1_000;
 
-/**
- * The turn whose agent starts a subagent. `getPromptId` returns the ID of the prompt for which the agent is working.
- */
 export interface ParentTurn {
   conversationId: string;
   turnId: string;
@@ -47,7 +44,7 @@ export function createToolThatStartsSubagent(
     view: ({ title }) => ({ verb: 'Delegate', target: title }),
     async run({ title, role, task }, { signal }) {
       const body = {
-        // The ID is the same for each attempt, so that a lost response doesn't lead to a second subagent.
+        // If the request is repeated, it has the same ID, so that the cloud service doesn't start a second subagent.
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
         asked_by_command_id: getPromptId(),

@@ -34,7 +34,7 @@ async function readSecretValues(path: string): Promise<string[]> {
   return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 
-/** Returns the values that aren't secret, because they also occur in the project's other files. */
+/** Finds values from secret files such as `.env` that also occur in the project's other files. They aren't secret. */
 async function findPublicValues(values: readonly string[], folder: string): Promise<string[]> {
   const isInRepository = hasGitEntry(getCheckoutRoot(folder));
   const fileOptions = isInRepository
@@ -67,7 +67,6 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
  * the turn's steps output, because all members of the chat can read it.
  */
 export class KnownSecrets {
-  /** All values that were found in secret files, including those that aren't secret. */
   readonly #known = new Set<string>();
   readonly #secrets = new Set<string>();
   #redaction = new Redaction([]);
@@ -81,7 +80,6 @@ export class KnownSecrets {
    */
   read = (): Promise<void> => this.#reading.run(true, () => this.#read());
 
-  /** If the secret files are being read, waits until that is done. */
   async ready(): Promise<void> {
     await this.#reading.current();
   }

@@ -22,7 +22,6 @@ export async function describeNewerCommitsOnMainBranch(
     ]);
     const countMissingCommits = async (ref: string) => {
       const [name = '', commit = '', tree] = ref.split(' ');
-      // Identical files mean that the chat's work was squash-merged into this branch, so no commits are missing.
       if (tree === ownTree) return { name, commit, count: 0 };
       const count = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
       return { name, commit, count: Number(count) };

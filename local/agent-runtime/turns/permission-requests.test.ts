@@ -54,7 +54,6 @@ it('choosing a permission mode revokes the chat’s permanent permissions, even 
   await ask('other chat');
   await allow();
   await ask();
-  // The cloud service reports that the mode was changed on another computer.
   permissions.setMode('chat', 'full_access');
   permissions.setMode('chat', 'ask_first');
   void ask();

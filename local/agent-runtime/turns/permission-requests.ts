@@ -59,8 +59,8 @@ const SCOPES = [
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
 
 /**
- * Returns the kinds of permission that the user can choose from. A permission for a collaborator who has left is never
- * permanent, because they may join again.
+ * The agent may still work for a collaborator who has left the chat. The user can then allow only single tool calls,
+ * because a permanent permission would still apply if the collaborator joined again.
  */
 const scopesOf = ({ subject, guest }: PermissionQuestion) =>
   SCOPES.filter(({ grantScope }) => grantScope === 'once' || (subject !== '' && !guest?.hadLeft));

@@ -6,13 +6,12 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 
 /** What a tool call can read or change. This determines whether it needs the user's permission. */
 export type ToolCallAccessLevel =
-  /** Only reads. */
+  /** The tool call only reads. */
   | 'look'
-  /** Reads pages on which the user may be signed in, or the output of the user's server. */
+  /** The tool call reads pages on which the user may be signed in, or the output of the user's server. */
   | 'look_signed_in'
-  /** Changes only the project or the application's own browser. */
+  /** The tool call can change only the project and the application's built-in browser. */
   | 'project'
-  /** Can change anything on this computer or beyond. */
   | 'anywhere'
   /** The tool itself asks the user for permission. */
   | 'asks_itself';

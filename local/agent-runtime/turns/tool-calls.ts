@@ -135,13 +135,13 @@ async function createPermissionRequestView(
     const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
       const action = `${view.verb} ${view.target}`;
-      // An empty subject means that the user can't give a permanent permission, but only allow this single call.
       return {
         ...view,
         verb: `${action}, including your private files`,
         target: privateFiles.join('\n'),
         reason:
           'Everyone who can see this chat’s changes would be able to read your private files.',
+        // With an empty subject, the user can allow only this single call.
         subject: '',
       };
     }
@@ -247,8 +247,7 @@ async function runWithPermission(
     signal,
     timeline: context.timeline,
     changes: context.changes,
-    // A command's progress is the last line of its output. This line isn't displayed if the command reads a secret
-    // file.
+    // Progress messages contain the last line of a command's output, which could be a secret.
     progress: findSecretFileInToolCall(call.input) ? () => {} : progress,
     announce,
     gitSettingsFor: context.gitSettingsFor,
@@ -288,7 +287,7 @@ async function runWithPermission(
   const isChange = tool.worksInFolder && !isReadOnlyAccessLevel(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
-    // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
+    // The worktree may contain private files of the host from now on, so collaborators must not read all of it.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     news.push(workingFolder?.followOtherAgents() ?? '');

@@ -106,10 +106,7 @@ function isRepositoryOnHost(repository: string, host: string): boolean {
   );
 }
 
-/**
- * Returns whether `gh` would contact a host that is neither GitHub nor the project's own GitHub server. This is a risk,
- * because a command could send secrets as part of a host name.
- */
+/** Returns whether a `gh` command contacts a server other than the project's GitHub host, which could leak secrets. */
 function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = getGitHubAddresses(process.env);
   return argv.some((word, index) => {
@@ -164,7 +161,7 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   };
 }
 
-/** Keeps git from also changing the files in submodules. This would fail, because the submodules are worktrees, too. */
+/** `submodule.recurse` must be off, because git can't update submodules that are checked out as worktrees. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
 /** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */

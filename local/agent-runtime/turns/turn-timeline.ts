@@ -115,7 +115,6 @@ export class TurnTimeline {
     this.#stepGroup().narration += text;
   }
 
-  /** Begins the tool calls of a step. The text that the model has written so far becomes the step's narration. */
   beginCalls(): TraceGroup {
     const narration = this.answer.trim();
     this.#remove(this.#answer);

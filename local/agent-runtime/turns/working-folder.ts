@@ -135,10 +135,6 @@ export class WorkingFolder {
     return moved.news;
   }
 
-  /**
-   * Makes sure that the chat has its own folder, because collaborators may not see any other. Returns a message for the
-   * agent about a new folder, or an empty string.
-   */
   async prepareForGuest(
     guest: RequestingCollaborator,
     signal: AbortSignal,

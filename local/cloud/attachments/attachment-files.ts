@@ -18,7 +18,6 @@ export function createAttachmentFileStorage(
       console.warn('[cloud] An attachment could not be removed:', error),
     );
 
-  // Deletes incomplete files of a service that was killed, and files that couldn't be deleted before.
   for (const name of readdirSync(folder)) if (!isStoredAttachment(name)) void discard(name);
 
   return {

@@ -146,7 +146,6 @@ describe('conversation actor', () => {
       execution_sequence: 2,
       interrupt_reserved: false,
     });
-    // The agent hasn't read this steering message, so it runs as a turn of its own before the waiting prompts.
     expect(orders(actor.report('a', 'completed', 1))).toEqual(['start i2']);
     expect(actor.record('i2')).toMatchObject({
       delivered_to_command_id: null,

@@ -81,7 +81,6 @@ export interface ActorStep {
 
 export interface StepConditions {
   now: number;
-  /** Whether the host's runtime can receive orders. */
   hostReachable: boolean;
   /** Whether the conversation is archived, so that no new turn may start. */
   isArchived?: boolean;
@@ -187,7 +186,6 @@ class Step {
     readonly before: ActorState,
     readonly conditions: StepConditions,
   ) {
-    // The conversation's revision after this step. The snapshots that the step creates already contain it.
     this.revision = before.revision + 1;
     this.lastActorSequence = before.lastActorSequence;
     this.lastExecutionSequence = before.lastExecutionSequence;

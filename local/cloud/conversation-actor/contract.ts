@@ -111,10 +111,7 @@ export interface ConversationActors {
   disconnectSession(sessionId: string): void;
   /** Returns the live connection from one of the user's computers. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
-  /**
-   * Returns whether a proof belongs to an agent runtime on one of the user's connected computers. The desktop
-   * application must include this proof in requests that it sends for its runtime.
-   */
+  /** Returns whether the proof shows that a request comes from an agent runtime on one of the user's computers. */
   speaksForRuntime(userId: string, proof: string): boolean;
   /**
    * Returns whether a request really comes from the agent runtime that is running the given command. The runtime proves

@@ -73,8 +73,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessionManager(context, {
-    // Runs all pending steps before a new runtime is registered. Otherwise, these steps could start turns on the new
-    // runtime while its outdated turns are still running.
+    // Pending steps must run before a new runtime is registered, because they could otherwise start turns on it before
+    // its outdated turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);
@@ -230,7 +230,7 @@ export function createConversationActors(
     },
     runtimeOf: serving.runtimeOf,
     withdraw(conversationIds, authorId) {
-      // Stores all pending prompts first, so that they are canceled as well.
+      // Pending prompts must be stored before they can be canceled.
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;

@@ -40,7 +40,6 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // The user may have copied a suggestion into the prompt field, so also searches for a suggestion with the same text.
   const text = normalizePromptForSending(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

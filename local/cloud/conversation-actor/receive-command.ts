@@ -64,7 +64,6 @@ export async function storeConversationCommandOnce(
     return stored && parseStoredCommand(stored);
   };
   const result = await stepQueue.submit(conversation_id, ({ host }) => {
-    // The conversation may have been deleted after access to it was checked.
     if (!host && !prepareNewConversation)
       throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
     const knownRecord = findRecord(command_id);

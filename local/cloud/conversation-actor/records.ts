@@ -25,7 +25,7 @@ export interface CommandRecord {
   command: ConversationCommand;
   /** The command's position in the order in which the service accepted the commands. */
   actor_sequence: number;
-  /** The position in the transcript. Null until the command starts a turn, or is read by a running one. */
+  /** The prompt's position in the transcript, or null while the prompt is waiting. */
   execution_sequence: number | null;
   state: CommandState;
   user_message_id: string;
@@ -40,7 +40,6 @@ export interface CommandRecord {
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
   steers: { command_id: string | null; since: number } | null;
-  /** Whether a `promote_interrupt` command was successful. Null for other commands. */
   promotion_applied: boolean | null;
 }
 
@@ -64,7 +63,6 @@ export interface ActorProjection {
   control: ActorControl;
 }
 
-/** Returns the ID that all turns for the same user prompt share. */
 export const getIdOfFirstAnswerToPrompt = ({
   command,
   assistant_message_id,

@@ -10,10 +10,7 @@ export interface HostConnection {
   host: ConversationHost | null;
   /** The host's runtime, or null while it is disconnected. */
   runtime: ConnectedRuntime | null;
-  /**
-   * Whether the runtime is connected and has received the conversation's current state. Only then can it receive
-   * orders.
-   */
+  /** Whether the runtime is connected and has received the conversation's current state. */
   hostReachable: boolean;
 }
 
@@ -116,10 +113,7 @@ export function createRuntimeAssignerForConversations(options: RuntimeAssignment
       return { host, runtime, hostReachable: runtime !== null && knowsState };
     },
 
-    /**
-     * Must be called after each step of an actor. Records whether the conversation still has a running turn or waiting
-     * prompts.
-     */
+    /** Must be called whenever a conversation's state has changed. */
     note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
         if (runtime && !atWork.has(conversationId)) servingRuntimes.set(conversationId, runtime);

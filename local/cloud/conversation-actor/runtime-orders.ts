@@ -45,8 +45,8 @@ export function createAgentTurnController(
     isParticipant(authorId, conversationId) ? {} : { author_has_left: true };
 
   /**
-   * Returns the subagents that the user has stopped, so that the agent that started them doesn't wait for their results
-   * forever.
+   * Creates messages that tell an agent which of its subagents the user has stopped. Otherwise, the agent could wait
+   * for their results forever.
    */
   const stoppedAgents = (conversationId: string): PastTurn[] =>
     store.stoppedAgents(conversationId).map(({ id, title }) => ({

@@ -70,10 +70,7 @@ export interface ConnectedRuntime extends RuntimeSession {
   openTurns: OpenTurn[];
   /** The conversations in which background tasks were running when the runtime connected. */
   withTasks: string[];
-  /**
-   * The hash of the proof that the desktop application includes in requests for this runtime. Null if the runtime has
-   * sent none.
-   */
+  /** The SHA-256 hash of the token that proves that a request belongs to this runtime. */
   proofDigest: string | null;
   /** Whether the connection was closed because its user signed out. */
   hasSignedOut?: boolean;
@@ -144,7 +141,6 @@ export function createRuntimeSessionManager(
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
-      // The runtime has already connected again.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
       runtime.hasSignedOut = code === SIGNED_OUT;

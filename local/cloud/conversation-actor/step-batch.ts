@@ -17,7 +17,6 @@ export type JobDecision =
 /** The result of a job. */
 export type JobResult = { step: ActorStep } | { known: CommandRecord };
 
-/** What the steps of a batch have changed in one conversation. */
 export interface BatchOutcome extends ConversationChange, HostConnection {
   changed: Map<string, CommandRecord>;
   orders: RuntimeOrder[];

@@ -91,13 +91,12 @@ export function createConversationEditor(services: ConversationServices) {
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);
       const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
-      // Cancels waiting prompts before the chats move to the owner's computer, so that none of the prompts start there.
+      // Cancels waiting prompts, so that they don't run on the project owner's computer after the chats move there.
       actors.withdraw(ids(hosted), null);
       actors.withdraw(ids(chats), formerMemberId);
       database.transaction(() => {
         removeMember();
         for (const row of hosted) {
-          // Leaves out `git`, because the branch and the folders exist only on the computer of the member who has left.
           const { git, ...metadata } = JSON.parse(row.metadata);
           conversations.update(row.id, {
             host_id: owner,

@@ -4,10 +4,6 @@ import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-/**
- * Creates the directory in which the conversation actors look up information about conversations, such as the computer
- * and the checkout in which each one runs.
- */
 export function createAccessToConversationRecords(
   conversations: ConversationStore,
   projects: ProjectStore,

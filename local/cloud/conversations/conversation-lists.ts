@@ -34,7 +34,7 @@ const PINNED_FOR =
 const IN_GROUP = "coalesce(c.project_id, '') = ?2";
 
 const SECTIONS = {
-  // `scope` is the project that was open when the user pinned the chat.
+  // A pinned chat is also listed in the project that was open when the user pinned it.
   pinned: `c.status = 'active' AND ${LISTED} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
     SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id AND scope = ?2))`,
   recent: `c.status = 'active' AND ${LISTED} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,

@@ -30,7 +30,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** The SQL equivalent of `getIdOfFirstAnswerToPrompt`. */
+/** Must match `getIdOfFirstAnswerToPrompt`, which returns the same value in TypeScript. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -57,10 +57,6 @@ const FROM = `delegations d JOIN conversation_commands c
  */
 export const getSubagentResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
-/**
- * Stores which conversations have started which subagents. The state of a subagent comes from the prompt in its own
- * conversation.
- */
 export function createSubagentStore(database: Database.Database) {
   const { one, all, run } = createSqlStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
@@ -91,10 +87,7 @@ export function createSubagentStore(database: Database.Database) {
     list: (parentId: string, limit: number, offset: number) => list(parentId, limit, offset),
     find: (parentId: string, id: string) => read(parentId, id),
     ofChild: (childId: string) => ofChild(childId),
-    /**
-     * Returns subagents that are still running although the user has stopped the work for which they were started.
-     * Without an ID, returns those of all chats.
-     */
+    /** Returns running subagents that were started for work that the user has since stopped. */
     unwanted: (parentId?: string) => (parentId === undefined ? unwanted() : unwantedOf(parentId)),
     /** Returns the conversations of finished subagents whose results weren't sent yet. */
     unsentResults: () => unsentResults().map((row) => row.child_id),

@@ -30,7 +30,6 @@ const newDelegation = z.object({
    * turn.
    */
   asked_by_command_id: z.string(),
-  /** Whether the prompt's author had already left the chat, and the host has continued the turn. */
   author_had_left: z.boolean().default(false),
   title: z.string().trim().min(1).max(300),
   role: optional(z.string().max(300)),

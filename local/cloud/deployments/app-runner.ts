@@ -78,7 +78,6 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
   const sites = new Map<string, LiveSite>();
   /** When the latest visit was recorded, by project. */
   const visitedAt = new Map<string, number>();
-  /** The latest pause before a crashed app was started again, by version. */
   const pauses = new Map<string, number>();
   /** The new versions that are about to replace a live one, by the ID of the version that they replace. */
   const successors = new Map<string, Successor>();
@@ -128,7 +127,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
     }
   }
 
-  /** Starts the programs one after the other, so that the user's computer doesn't slow down too much. */
+  /** Starts the apps one after the other, because starting them all at once would slow down the user's computer. */
   async function wake(): Promise<void> {
     if (isClosed) return;
     for (const id of getAlwaysRunning()) {
@@ -228,7 +227,6 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
     /** Ends the program of a version once it has finished its responses, or after a time limit. */
     retire,
 
-    /** Returns the program of a version, or null if it isn't running. */
     running: async (id: string): Promise<Site | null> =>
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 

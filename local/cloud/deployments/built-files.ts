@@ -13,7 +13,7 @@ interface BuiltFile {
    * The hash of the content. It shows whether a file was written again without a change, as some apps do at each start.
    */
   digest?: string;
-  /** Set if the build didn't create this file. */
+  /** Set if the file already existed before the build, and the build hasn't changed it. */
   isBrought?: true;
 }
 
@@ -84,10 +84,7 @@ async function writeRecord(folder: string, built: BuiltFiles): Promise<void> {
   await writeFileAtomically(join(folder, RECORD_FILE), JSON.stringify([...built]), 0o600);
 }
 
-/**
- * Records the files that a build has created. Must be called right after the build, because the app later writes files
- * of its own, and copying the version changes the files' times.
- */
+/** Must be called right after the build, before the app starts and creates files of its own. */
 export async function recordBuiltFiles(
   folder: string,
   filesBeforeBuild: BuiltFiles,

@@ -205,9 +205,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     noteVisit: (projectId: string) => void noteVisit(time(), projectId),
     /** Returns the IDs of all live versions, most recently visited first. Going live counts as a visit. */
     deployedByVisit: () => deployedByVisit().map(({ id }) => id),
-    /**
-     * Clears the cached versions. Called after projects were deleted, because their deployments are deleted with them.
-     */
+    /** Must be called after projects were deleted, because the cache may still contain their deployments. */
     forgetAddresses: () => deployedByLabel.clear(),
   };
 }

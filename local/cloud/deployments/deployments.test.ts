@@ -142,7 +142,6 @@ it('a project with a server cannot be published as static pages, but pages that 
   const page = await open('both');
   const server = "app = Flask(__name__)\n@app.get('/api/guests')\ndef guests(): ...";
   const first = await page.until(await page.publish(page.commit({ 'index.html': 'Hi' })), 'live');
-  // Adds a server to the live version, as if an older release of the service had published it as static pages.
   writeFileSync(join(service.dataFolder, 'deployments', first.id, 'main.py'), server);
   await service.restart();
   const both = page.commit({ 'index.html': 'Hi', 'main.py': server });

@@ -183,8 +183,6 @@ export function createDeploymentModule(services: DeploymentServices) {
       app.get('/deployments', async (c) => {
         const { project_id } = readQuery(c, listQuery);
         const role = requireMember(c, project_id);
-        // Only the owner gets these folders, because they are on the owner's computer, where other members can't open
-        // them.
         const saved = role === 'owner' ? await folders.savedBefore(project_id) : null;
         const runs = store.shown(project_id);
         return c.json({ runs: runs.map((run) => describe(run, saved?.get(run.id))) });

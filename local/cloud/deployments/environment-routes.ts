@@ -107,7 +107,7 @@ export function addEnvironmentRoutes(
     const givenNames = Object.keys(given);
     const existingNames = (await environments.describe(live)).map(({ name }) => name);
     const repeatedName = added.find((name) => existingNames.includes(name));
-    // A client that received no response sends its request again. The variable then already exists with the same value.
+    // Clients repeat a request if they get no response, so adding the same value twice is no error.
     if (repeatedName && !environments.has(live, given))
       throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
 

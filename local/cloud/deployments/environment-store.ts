@@ -2,10 +2,6 @@ import type Database from 'libsql';
 import { createSqlStatementFactory } from '../statements';
 import type { Deployment } from './deployment-store';
 
-/**
- * Reads the version numbers of an app's environment variables, and stores the names of the variables that agents have
- * added.
- */
 export function createEnvironmentStore(database: Database.Database) {
   const { one, all, run } = createSqlStatementFactory(database);
   const highest = one<{ version: number | null }>(

@@ -5,7 +5,6 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long the app may still take to respond after it seems to have failed. */
   patienceMs: number;
 }
 

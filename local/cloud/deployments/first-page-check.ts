@@ -70,7 +70,6 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         const otherAnswer = await ask('/about');
-        // A redirect that doesn't keep the path probably leads to a sign-in page.
         if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }

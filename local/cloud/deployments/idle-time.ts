@@ -20,7 +20,6 @@ export class IdleTimer {
     const processes = await listProcesses().catch(() => null);
     const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
     const processorMs = tree.reduce((sum, process) => sum + process.processorMs, 0);
-    // The total processor time decreases when a process ends.
     const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;
     if (tree.length > 0 && isWaiting) return performance.now() - this.idleSince >= milliseconds;
     this.idleSince = performance.now();

@@ -37,7 +37,6 @@ async function startDuringInterruption({ start, signal }: NewVersion): Promise<S
   }
 }
 
-/** Waits until the app listens on as many other ports as the former version. Returns false if this takes too long. */
 async function waitForPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
   const deadline = performance.now() + OTHER_SERVERS_MS;
   while ((await site.otherPorts()).length < count) {
@@ -71,7 +70,7 @@ export async function replacePublishedVersion(
     const formerPorts = (await formerSite?.otherPorts()) ?? [];
     const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
     const isOver = () => signal.aborted || hasConflict();
-    // Some servers don't report that their port is taken. So the new version must open as many ports as the former one.
+    // Some servers report no error if their port is taken. A missing port shows that such a server has failed.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
     const canRunTogether = hasAllServers && !hasConflict();

@@ -66,7 +66,6 @@ function sendResponse(
   else answer.pipe(response);
 }
 
-/** Sends an app's response to the visitor, or error 404 if the check finds a private file in it. */
 async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,

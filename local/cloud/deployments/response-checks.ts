@@ -26,7 +26,7 @@ function decode(url: string): string {
 }
 
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
-  // The result `['']` blocks every response, because every text starts with an empty string.
+  // An empty string blocks every response, because every text starts with it.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
@@ -44,7 +44,7 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // If the file changed after the request, the response may contain the old content.
+    // The response may contain an older version of a file that has just changed.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
@@ -55,7 +55,7 @@ export async function createCheckForLeakedPrivateFiles(
   requestUrl: string,
   privateFiles: PrivateFileCheck,
 ) {
-  // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
+  // File systems may record the time of a change up to 10 ms too early.
   const requestedAt = Date.now() - 20;
   const address = decode(requestUrl);
   const { files, names } = await privateFiles.serverParts;

@@ -115,7 +115,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // The related files must be moved first, because only the changed files show which files are related.
+  // Lists the changed files last. If moving the files is interrupted, the related files can be found again only while
+  // the changed files exist.
   return [...relatedFiles, ...writtenFiles];
 }
 

@@ -78,7 +78,6 @@ it('the files that an app has stored in its code folder are kept when its versio
   expect(await savedNames()).toEqual(['count.json', 'guests.db', 'pages', 'store', 'uploads']);
   const second = await publish('second');
   expect((await requestLikeBrowser(address)).text).toBe('second: ');
-  // The second version creates the same pages as the first, so they don't count as files that the app has stored.
   expect(await savedNames()).toEqual(['guests.db']);
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
   const ofFirst = { ...saved('ann'), 'pages/x': 'x\n' };
@@ -95,7 +94,6 @@ it('the files that an app has stored in its code folder are kept when its versio
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));
   expect(keptOf(second)).toEqual(saved('bob'));
-  // A restart of the service deletes folders that are no longer needed, but not the stored files.
   await service.restart();
   expect(keptOf(first)).toEqual(ofFirst);
 

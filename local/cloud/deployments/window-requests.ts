@@ -17,7 +17,7 @@ export function createDetectorForLoadedApplicationWindow(): {
   let lastRequestAt: number | null = null;
   return {
     recordRequest({ headers }) {
-      // Node's `fetch` sends `sec-fetch-mode`, but only browsers send this header.
+      // Browsers send this header, but Node's `fetch` doesn't.
       if (headers['sec-fetch-site']) lastRequestAt = performance.now();
     },
     async waitUntilLoaded() {

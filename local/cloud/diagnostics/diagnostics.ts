@@ -9,7 +9,7 @@ import {
 import { consentChange, createLogConsentStore } from './consents';
 import { createSharedLogStore } from './shared-logs';
 
-/** How long a computer may send logs before it has to ask again whether the user still agrees. */
+/** How long a computer may upload logs before it has to check the user's consent again. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
 const LARGEST_BATCH = 262_144;
 

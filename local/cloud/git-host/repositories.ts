@@ -51,9 +51,6 @@ export function createRepositoryStore(repositoriesFolder: string) {
     pathOf,
     environment: () => createGitHostEnvironment(hooks),
 
-    /**
-     * Returns the repository and the environment for a merge. `person` contains the author's name and email address.
-     */
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): RepositoryForMerge => ({
       gitPath: getCloudServiceGitPath(),
       gitFolder: pathOf(projectId),

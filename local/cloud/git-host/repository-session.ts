@@ -59,7 +59,7 @@ export function createIssuerOfTemporaryRepositoryAccess(services: RepositorySess
   async function onGitHub(caller: Caller, project_id: string, role: string, phase: Phase) {
     const credential = await services.githubCredential(caller, {
       target: { kind: 'project', project_id },
-      // GitHub itself checks whether the user may push, so read access is enough here.
+      // Read access is enough even for a push, because GitHub itself checks the user's write access.
       purpose: 'read',
     });
     if (!('repository_id' in credential)) throw denied();

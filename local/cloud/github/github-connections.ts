@@ -23,8 +23,8 @@ interface ConnectionRow {
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /**
- * The service avoids renewing a token during this time after sending it to a client, because the client's copy would
- * become invalid.
+ * How long the service avoids renewing a token after a client has received it, because a renewal would invalidate the
+ * client's token.
  */
 const IN_USE_MS = 2 * 60_000;
 /** The minimum validity of a token that is reported to clients. They refuse tokens that expire within a minute. */

@@ -151,7 +151,6 @@ function connectionRoutes(
       flows.take(flow_id);
       return c.json({ pending: false, connected });
     } catch (error) {
-      // If GitHub is unavailable, the code is still valid, so the client can ask again.
       if (error instanceof CloudError && error.retryable) return c.json({ pending: true });
       throw error;
     }

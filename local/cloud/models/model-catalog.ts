@@ -30,7 +30,7 @@ export interface CatalogModel {
 
 export const DEFAULT_MODEL = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' } as const;
 
-/** Extracts the known model names from a package's type. The type itself also accepts any other text. */
+/** Keeps only the literals of a union type such as `'gpt-5' | (string & {})`. */
 type Listed<Name> = Name extends string ? (string extends Name ? never : Name) : never;
 type OpenAiName = Listed<Parameters<OpenAIProvider['responses']>[0]>;
 type ClaudeName = Listed<Parameters<AnthropicProvider['messages']>[0]>;

@@ -3,7 +3,6 @@ import type { DesktopCredentials } from './desktop-credentials';
 import { type CatalogModel, MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { isModelAccessible } from './provider-configuration';
 
-/** The identifier of the only available method for choosing a model automatically. */
 export const CLASSIFIER = 'jev';
 
 type Category = 'question' | 'work';

@@ -36,10 +36,6 @@ export interface ModelServices {
   lastSelection(accountId: string, conversationId: string): ModelSelection | null;
 }
 
-/**
- * Reads the caller's credentials. Throws an error if they give access to no model. The window then lets the user choose
- * a model.
- */
 function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredentials {
   const credentials = readDesktopCredentials(c);
   if (listAccessibleModels(credentials).length === 0) {

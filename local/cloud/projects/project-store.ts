@@ -22,7 +22,6 @@ export interface ProjectRow {
 export interface ProjectInvitationRow {
   id: string;
   project_id: string;
-  /** The project's name. After the invitation was answered, this is the name at that time. */
   project_name: string;
   email: string;
   invited_by: string;

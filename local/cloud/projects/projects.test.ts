@@ -212,7 +212,6 @@ describe('a project', () => {
       metadata: { git: { mode: 'worktree', worktree_path: '/home/guest/tree' }, kept: true },
     });
     const hosted = await newChat(host, project.checkout_binding_id);
-    // The member's computer has received one turn but has not reported it yet, and further prompts are waiting.
     const away = await connectRuntime(service, guest, 'runtime-of-guest-laptop');
     await say(guest, chat, 'begun');
     await away.next('turn.start');

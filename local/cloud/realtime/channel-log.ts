@@ -9,10 +9,7 @@ export interface StreamPosition {
 const MAX_MESSAGES = 500;
 const MAX_SIZE = 4 * 1024 * 1024;
 
-/**
- * Stores the latest messages of a channel, so that subscribers can get the ones that they have missed. Every log has
- * its own epoch, which shows whether a subscriber's position belongs to this log or to an earlier one.
- */
+/** Keeps the latest messages of a channel, so that clients can get missed messages after they reconnect. */
 export class ChannelLog {
   readonly epoch = randomUUID();
   offset = 0;

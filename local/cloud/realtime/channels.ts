@@ -50,7 +50,7 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // The client itself adds the number of missed messages to this position.
+        // The client increases this offset by one for each recovered message.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

@@ -135,7 +135,7 @@ export function serveRealtimeConnection(
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // Waits for the requests that are still being processed, because they may add subscriptions or start timers.
+    // Cleans up only after all pending requests, because they may still add subscriptions.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

@@ -20,7 +20,7 @@ interface Found {
 
 function findIn(message: Message, pattern: RegExp): Found | null {
   const { conversation_id: conversationId, prompt, answer } = message;
-  // Ignores the results of subagents, which the chat doesn't show as prompts.
+  // Results of subagents are stored as prompts, but the chat doesn't show them.
   if (message.actor_origin === null && containsMatch(prompt, pattern)) {
     return { conversationId, messageId: message.user_message_id, text: prompt };
   }
@@ -41,7 +41,6 @@ export function createSearchModule(
     const canSee = ({ conversationId }: Found) =>
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
-    // A message may be found twice if its turn ends during the search.
     const matches = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {
@@ -49,7 +48,7 @@ export function createSearchModule(
         if (hit && canSee(hit)) matches.set(message.place, hit);
       }
       if (matches.size >= MOST_HITS) break;
-      // Lets the service process other requests between two pages.
+      // Lets the service process other requests during a long search.
       await nextTurn();
     }
     // Checks the access again, because the user may have lost it during the search.

@@ -157,7 +157,6 @@ describe('signing in through the system browser', () => {
     async () => {
       const login = await beginLogin();
       const choice = JSON.stringify({ Origin: service.address });
-      // Another user of this computer tries to confirm the sign-in, from two of the computer's addresses.
       const requests = `for (const localAddress of ['127.0.0.1', '127.0.0.2'])
         require('node:http').request('${login.url}', { method: 'POST', localAddress, headers: ${choice} },
           (answer) => console.log(answer.resume().statusCode)).end('profile=host');`;

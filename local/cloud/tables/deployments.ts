@@ -1,8 +1,3 @@
-/**
- * The deployments of projects, and the addresses of their published apps. At an address, visitors reach the deployment
- * with `is_deployed`. `attempts` counts how often its build was started, because a build is repeated only once if the
- * service was killed.
- */
 export const DEPLOYMENTS = `
   CREATE TABLE deployments (
     id TEXT PRIMARY KEY,

@@ -44,7 +44,7 @@ export function createTaskBoard(
     throw new CloudError(409, 'task_changed', 'This task has changed. Check it, then try again.');
   }
 
-  /** Stores the state of a linked pull request, and moves its task if necessary. Returns the task if it has changed. */
+  /** Updates the linked pull request and, if necessary, the task's status. Returns the task if it has changed. */
   function take(link: LinkedPullRequest, { state, url, title }: PullRequestDetails): Task | null {
     const task = store.read(link.task_id);
     if (!task) return null;

@@ -149,7 +149,6 @@ export class ContextCompactor {
       const before = summary ? `Summary of what came before:\n${summary}\n\n` : '';
       summary = await generateTextWithModel(model, INSTRUCTIONS, before + piece, signal).catch(
         (error) => {
-          // If the provider refuses to summarize this part because of its content, leaves the part out.
           if (error instanceof ProviderFailure && error.kind === 'filtered') return summary;
           throw error;
         },

@@ -37,7 +37,6 @@ function withParts(entry: MemoryEntry, parts: Part[]): MemoryEntry {
   return { ...entry, result: { ...entry.result, output: { type: 'content', value: content } } };
 }
 
-/** Returns the names of the files in a range of entries. */
 export const listAttachedFileNames = (
   entries: readonly MemoryEntry[],
   begin = 0,
@@ -65,7 +64,6 @@ export function replaceFilesWithPlaceholders(
   });
 }
 
-/** Removes the oldest files if there are too many. Returns null if there is nothing to remove. */
 export function removeOldestFilesIfConversationIsTooLarge(
   entries: readonly MemoryEntry[],
 ): MemoryEntry[] | null {
@@ -79,7 +77,7 @@ export function removeOldestFilesIfConversationIsTooLarge(
 
   let end = 0;
   for (const sizes of fileSizes.slice(0, findIndexAfterLastModelOutput(entries))) {
-    // Makes more room than necessary, because each removal invalidates the provider's cache of the conversation.
+    // Removes many files at once, because every change of old messages invalidates the provider's prompt cache.
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;

@@ -141,7 +141,7 @@ function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMes
       ];
     case 'said': {
       const lastMessage = entry.messages.at(-1);
-      // Earlier versions of Vostrel also saved unfinished reasoning.
+      // Removes unfinished reasoning, which older versions of Vostrel saved. Providers refuse messages that contain it.
       const endOfStep = lastMessage ? removeTrailingReasoning(lastMessage) : [];
       return [...entry.messages.slice(0, -1), ...endOfStep];
     }

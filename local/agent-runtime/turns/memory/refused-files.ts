@@ -20,7 +20,6 @@ export class RefusedFiles {
     return `The model’s provider refused these files, so they were left out: ${names}.${this.#sentence}`;
   }
 
-  /** Removes the files of all entries from the index `begin` on. Returns false if there are none. */
   async leaveOut({ details }: ProviderFailure, begin: number): Promise<boolean> {
     const { entries } = this.memory;
     const names = listAttachedFileNames(entries, begin);

@@ -35,10 +35,7 @@ export function createPullRequestMerger({
   store,
   refs,
 }: PullRequestMergerOptions) {
-  /**
-   * The commit of the base branch that each user has last seen for a pull request. If it has changed, the user must
-   * check the merge again.
-   */
+  /** The last base commit that each user has seen. A merge fails if the base branch has changed since then. */
   const shownBases = new Map<string, string>();
   const triedMerges = new CommitCache<boolean>();
   const shownBaseKey = ({ userId }: Caller, { pullRequest }: CurrentPullRequest) =>

@@ -3,7 +3,7 @@ interface Page {
   limit: number;
 }
 
-/** `itemsFromPageStart` must also contain the first item of the next page, if there is one. */
+/** Callers must load one item more than `limit`, because the extra item shows that there is another page. */
 export function createPage<Item>(itemsFromPageStart: Item[], { page, limit }: Page) {
   const truncated = itemsFromPageStart.length > limit;
   return {

@@ -42,7 +42,6 @@ export function createPullRequestApi(services: PullRequestServices) {
   const summary = async ({ pullRequest, commits }: CurrentPullRequest) =>
     createPullRequestRecord(accounts, await services.address(), pullRequest, commits);
 
-  /** Adds the details that have to be read from the commits, which takes longer. */
   async function details(found: CurrentPullRequest) {
     const extent = await diffReader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merger.isMergeable(found);
