@@ -9,7 +9,8 @@ export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
     sequence: { sequencer: SlowestFirstSequencer },
-    // Closed windows leave memory in use. Above this limit, a new process runs the remaining tests.
+    // The simulated browser windows of finished tests stay in memory. Above this limit, Vitest runs the remaining tests
+    // in a new process.
     vmMemoryLimit: '1GB',
     // Most tests start other programs. More workers would make each step much slower, and save no time in total.
     maxWorkers: '50%',
@@ -53,7 +54,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/sample-pages.ts',
           setupFiles: ['tests/patient-waits.ts', 'tests/use-program-launcher.ts'],
-          // Some tests start the application a dozen times. On a busy computer, each step may take up to PATIENCE_MS.
           testTimeout: 6 * STEP_TIMEOUT_MS,
           hookTimeout: 3 * STEP_TIMEOUT_MS,
           expect,

@@ -139,7 +139,7 @@ async function asCommonJs({ path, text }) {
     format: 'cjs',
     platform: 'node',
     target: 'node20',
-    // Also converts dynamic imports, which would otherwise use the slower loader for ES modules.
+    // Converts dynamic imports to `require`, because the loader for ES modules is slower.
     supported: { 'dynamic-import': false },
     sourcemap: 'external',
     ...MINIFY_OPTIONS,
@@ -174,10 +174,6 @@ async function removeOldParts(folder, { outputFiles }) {
   await Promise.all(oldPaths.slice(OLD_PARTS_KEPT).map((path) => rm(path, { force: true })));
 }
 
-/**
- * Moves the newest files of earlier builds from the current folder of the window's page to the folder that will replace
- * it.
- */
 async function keepOldAssets(from, to) {
   const newNames = await readdir(to);
   const oldPaths = await olderParts(from, new Set(newNames.map((name) => join(from, name))));

@@ -45,7 +45,6 @@ function draw(motion: Motion) {
   // Shows each frame for 1/60 of a second.
   const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
   const frames: Buffer[] = [];
-  // The next sequence number, which the `fcTL` and `fdAT` chunks of all frames share.
   let sequence = 0;
   for (let frame = 0; frame < frameCount; frame++) {
     frames.push(chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay));

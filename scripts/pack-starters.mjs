@@ -94,10 +94,6 @@ async function packChanged(gitPath, folder, repository) {
   return commit;
 }
 
-/**
- * Creates the templates' repositories in the folder. Returns the IDs of their commits, and the files that all new
- * projects get in addition.
- */
 export async function packProjectTemplates(gitPath, folder) {
   const revisions = await Promise.all(
     ['nextjs', 'vite-fastapi'].map(async (name) => {

@@ -1,15 +1,5 @@
 // Implements `npm start` and, with --dev, `npm run dev`: installs missing programs, builds what has changed, starts the
 // local cloud service if necessary, and runs the application until it ends.
-//
-// This script and the application communicate as follows:
-// - SIGTERM asks the application to quit. If the user decides against it, the application sends `{ stays: true }`.
-// - If the application ends with the exit code in VOSTREL_RESTART_EXIT_CODE, the script starts it again.
-// - The application sends `{ line }` to print a line in the terminal.
-// - The script sends `{ cloudServiceFailure }` with an error message if it can't restart the cloud service, and with
-//   null when the service is running again.
-// - With VOSTREL_HAND_OVER_ONLY, the application passes its command line to the instance that is already running. If
-//   there is none, it ends with the exit code for a restart.
-// - VOSTREL_START_SCRIPT contains the path of this script, so that links can start the application in the same way.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, existsSync, statSync } from 'node:fs';

@@ -43,7 +43,6 @@ if (failed.length > 0) {
 // Runs the tests last, so that the output ends with their summary.
 const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
 let { status, signal, error } = run(tests);
-// Repeats the tests if their process was killed, because there are no results then.
 if (signal || status > 128) {
   console.log(
     `The tests were stopped by ${signal ?? `signal ${status - 128}`}. Running them again.`,

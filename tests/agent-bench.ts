@@ -238,7 +238,6 @@ async function firstTokenRatio(): Promise<number> {
   return median(whole) / median(bare);
 }
 
-/** Returns how long `count` tool calls take that all wait for the output of the same background task. */
 async function measureWaitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);
   const ended = event(channel, isIdle);

@@ -152,7 +152,6 @@ it('a page without live updates is reloaded after an agent has changed files, un
     page,
     [
       use('open', { url: `${url}/live` }),
-      // The page is reloaded after this change, because it may not be connected to its server for live updates yet.
       'write notes.txt: new',
       look,
       use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),

@@ -63,7 +63,6 @@ export function* repairTest(): ScriptedAgent {
 
 export function* renameFunction(): ScriptedAgent {
   let [found = ''] = yield use('search_code', { query: 'priceOf' });
-  // Searches again with a higher limit if the first search didn't return all matches.
   if (found.includes('There are more matches.]')) {
     [found = ''] = yield use('search_code', { query: 'priceOf', limit: 500 });
   }
@@ -86,7 +85,6 @@ export function* publish(): ScriptedAgent {
   return answer;
 }
 
-/** Publishes a page with an error that only the build detects, and corrects the error if publishing fails. */
 export function* publishCart({ cart }: BenchmarkProject): ScriptedAgent {
   yield use('write_file', { file_path: cart.path, content: cart.content });
   const [answer = ''] = yield use('publish_current_workspace');

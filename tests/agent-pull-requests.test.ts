@@ -99,7 +99,6 @@ async function onVostrelGit(): Promise<void> {
     return pr?.head.sha ?? '';
   });
 
-  // Only merging a pull request needs a permission. The permission request shows the whole command.
   const merge = ['pr', 'merge', '1', '--squash', '--match-head-commit', proposed];
   await working.submit(chat, `${use('managed', ['pr', 'view', '1'])}\n${use('managed', merge)}`);
   await allow({ command: merge.join(' ') });

@@ -59,7 +59,7 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   const running = await runtimeProcess(first);
   await working.isReady();
 
-  // Makes the agent wait for a permission, so that it doesn't start the next prompt yet.
+  // This command needs a permission, so the agent waits, and doesn't start the next prompt yet.
   await submit('run sleep 1234');
   await working.question();
   const prompt = 'run echo once >> count.txt';

@@ -83,7 +83,6 @@ it("a collaborator's command needs the host's permission, whatever the chat's pe
   await respond(await question(2), '');
   await service.waitForTurnEnd('g2');
 
-  // After leaving and returning, the collaborator has lost all earlier permissions.
   service.send({ type: 'guest.left', user_id: 'user-2' });
   promptOfGuest('g3', 'run touch one');
   expect(await question(3)).toMatchObject({ command: 'touch one' });

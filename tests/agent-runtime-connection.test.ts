@@ -274,7 +274,6 @@ it('a prompt tells the agent the branch and the uncommitted changes only if they
     getConversation: async () => ({ metadata: { git } }),
     gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
   });
-  // Waits until the state of the checkout has been read, because prompts are sent without it if git takes too long.
   await eventually(async () => {
     const context = await promptContextService.buildForSubmit('c');
     expect(context?.git_prompt_context).toMatchObject({ freshness: 'fresh' });

@@ -65,7 +65,6 @@ export class SimulatedCloudService {
   readonly events: RuntimeEvent[] = [];
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
-  /** The agent runtime's requests for a worktree. */
   readonly placesAsked: Record<string, unknown>[] = [];
   /** The requests to start subagents. */
   readonly delegations: Record<string, unknown>[] = [];

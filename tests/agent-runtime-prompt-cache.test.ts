@@ -46,7 +46,6 @@ it.each(['anthropic', 'openai', 'openrouter'])(
     const tokens = sum(usage.map((each) => each.tokens));
     const paid = tokens - sum(usage.map((each) => each.cached));
     expect(paid / tokens).toBeLessThan(0.2);
-    // The cache must not expire during the breaks between the prompts.
     for (const { tokens, cached } of usage.slice(-2)) expect(cached / tokens).toBeGreaterThan(0.8);
   },
 );

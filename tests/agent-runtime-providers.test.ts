@@ -203,7 +203,6 @@ it('a commit message is drafted by the selected model, or from the names of the 
   await expect(draft('a_model', 'anthropic')).rejects.toMatchObject({
     details: 'draft_model_unavailable',
   });
-  // Configures no API keys, so that the commit message has to be created from the list of changed files.
   await runtime.configure(service, { paths: [project] });
   await service.stop();
   expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });

@@ -137,8 +137,6 @@ describe('quitting the application', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    // Waits until the answer is complete. The turn is still running then, because the list of changed files isn't ready
-    // yet.
     await eventually(() => {
       const told = JSON.stringify(service.reports.at(-1)?.units);
       expect(told).toContain('All is done.');
@@ -267,8 +265,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // OpenRouter reports the size of the model's context window. With other providers, the agent runtime learns it only
-    // when a request is rejected as too long.
+    // Only OpenRouter reports the size of the model's context window. With other providers, one request is rejected as
+    // too long before the runtime knows the size.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });

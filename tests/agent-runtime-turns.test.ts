@@ -61,7 +61,7 @@ async function pidsIn(file: string, count: number): Promise<number[]> {
   return await eventually(async () => {
     const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
     expect(pids).toHaveLength(count);
-    // The file is still empty at first, which results in the number 0.
+    // `Number('')` is 0, so a 0 means that the file is still empty.
     expect(pids).not.toContain(0);
     return pids;
   });

@@ -283,7 +283,7 @@ export class TestApplication {
 
   /** Returns the content of all files in the home folder by their paths. */
   async files(): Promise<Map<string, Buffer>> {
-    // A running application may remove folders while they are being read.
+    // `readdir` fails if the running application deletes a folder at the same time.
     const entries = await eventually(() =>
       readdir(this.home, { recursive: true, withFileTypes: true }),
     );

@@ -153,7 +153,6 @@ it('in development mode, another program can control the application and shut it
 });
 
 it('the application keeps running after its output was closed and its start script was killed', async () => {
-  // With `--dev`, the application writes directly to the start script's output, which this test closes.
   const application = await start(['--dev']);
   application.child.stdout?.destroy();
   application.child.stderr?.destroy();

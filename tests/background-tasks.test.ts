@@ -35,7 +35,6 @@ it('the side panel shows background tasks and subagents while they run, and the 
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   await open(`${server}, Running`).click();
-  // Waits for the earlier output, which the log shows first. New output follows below it.
   await panel.getByText('GET /1').waitFor(WAIT);
   await writeFile(join(await working.getChatFolder(chat), 'asked'), '');
   await panel.getByText('GET /1 GET /2').waitFor(WAIT);

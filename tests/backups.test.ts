@@ -90,7 +90,6 @@ it('a new project is backed up after each prompt, and all of its states can be r
 
   const ask = await createCloudClient(cloud);
   const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
-  // Checks that a chat is backed up before its first commit, even if the user hasn't opened it.
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const { id: conversationId } = await ask('POST', '/chat/conversations', {
     project_id: project?.id,
@@ -106,8 +105,6 @@ it('a new project is backed up after each prompt, and all of its states can be r
     expect(await runInShell('git show FETCH_HEAD:work.txt', folder)).toBe('done');
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
-  // Pushes the branch of a pull request. The branch must exist again after the project has been restored from the
-  // backup.
   await runInShell('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
   const proposed = await runInShell('git rev-parse HEAD', folder);
   // Simulates that the user deletes the file by accident. The next backup then lacks it.

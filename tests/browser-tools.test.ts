@@ -54,10 +54,6 @@ const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><scrip
 const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
-/**
- * A page that tries everything that the built-in browser blocks. It also asks whether to leave it after the user has
- * typed something, and has a button that starts an endless loop.
- */
 const DEMANDING = `<!doctype html><title>Demanding</title>
 <label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>
 <a href="/next">Leave</a>
@@ -102,7 +98,6 @@ const button = (name: string) => ({
   ...PATIENT,
 });
 const field = (id: string) => ({ locator_kind: 'css', locator_value: `#${id}`, ...PATIENT });
-/** Waits until an element has this text, because a tool may respond before its click takes effect. */
 const shows = (id: string, text: string) =>
   eventually(async () => expect((await read(`#${id}`)).visible_text).toBe(text));
 
@@ -190,7 +185,6 @@ describe('the browser tools', () => {
     const unclear = await call('browser_click', { locator_kind: 'css', locator_value: 'button' });
     expect(unclear.error.code).toBe('strict_locator_violation');
     expect((await read('#heard')).visible_text).toBe('');
-    // On a busy computer, the tool may respond before the page has changed.
     await eventually(async () => {
       await open('/form');
       const left = await call('browser_click', button('Leave'));
@@ -272,7 +266,6 @@ describe('the browser tools on an interactive page', () => {
   });
 
   it('report a page in an endless loop, and can reload it', async () => {
-    // Starts the endless loop, and opens another page before the loop has been detected.
     await call('browser_click', { ...button('Loop'), timeout_ms: 8000 });
     await open('/demanding');
     await call('browser_click', button('Loop'));
@@ -341,7 +334,6 @@ it('a page can be displayed in another size, and clicks still reach its elements
     const guest = await guestOf(activeTabId);
     await Promise.all([guest.capture(), guest.capture()]);`);
   await call('browser_fill', { ...field('name'), value: 'small' });
-  // The browser may still be drawing the page in its new size.
   await eventually(async () => {
     expect(await call('browser_click', button('Save'))).toMatchObject({ clicked: true });
     expect((await read('#done')).visible_text).toBe('Saved small');

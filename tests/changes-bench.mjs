@@ -1,12 +1,5 @@
-// Prints the medians of several rounds in milliseconds:
-// - scroll-longest-frame: the longest time that the page worked on one frame while the user drags through a diff of
-//   20,000 lines, where each frame shows new lines
-// - refresh-longest-task: the longest time that the page was blocked while one of 300 changed files is written ten
-//   times a second
-// - pull-request-longest-task: the same while a pull request with 1,000 files is opened and its files are displayed
-// - open-to-diff: the time from clicking a file whose diff hasn't been loaded yet until its first lines are painted
-//
-// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
+// Measures how fast the page displays large changes. Prints medians in milliseconds: the elapsed time, followed by the
+// CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';

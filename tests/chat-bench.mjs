@@ -1,15 +1,5 @@
-// Prints the medians of several rounds in milliseconds, for a chat with 1,000 turns:
-// - open-1000-turns: the time from clicking the chat until its last messages are painted
-// - find-in-1000-turns: the time from typing in "Find in chat" until a match in the first prompt is highlighted, while
-//   only the last turns are loaded
-// - find-longest-block: the longest time that the main thread was blocked during that search
-// - scroll-longest-block: the longest time that the window's main thread was blocked while the user scrolls through all
-//   turns
-// - send-to-row: the time from clicking "Send message" until the message is painted in the chat
-// - stream-longest-frame: the longest time that the page worked on one frame while a long answer changes 200 times a
-//   second
-//
-// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
+// Measures how fast the page displays a chat with 1,000 turns. Prints medians in milliseconds: the elapsed time,
+// followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';
@@ -54,7 +44,6 @@ async function measureFrom(locator, selector) {
   });
 }
 
-/** Records when the next letter is typed, and when the first match is painted. Runs in the page. */
 function watchFinding() {
   const input = document.querySelector('.chat-find-bar input');
   input.addEventListener('input', () => performance.mark('typed'), { once: true });

@@ -127,7 +127,6 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);
 
-  // Checks that the scroll position is also restored when the user returns to the chat.
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await openChat();

@@ -37,7 +37,6 @@ async function commits(chat: string, folder: string): Promise<string> {
   return runGit(['branch', '--show-current'], folder);
 }
 
-/** Returns everything in the repository that belongs to the user, without the branches of chats. */
 async function ownState() {
   const list = async (...args: string[]) =>
     (await git(...args))

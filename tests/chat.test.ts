@@ -31,7 +31,6 @@ const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
 const PROMPT = '.chat-user-message-content';
-/** Ignores line breaks, because they change when the page turns a file name into a link. */
 async function textsOf(page: Page, rows: string): Promise<string[]> {
   const texts = await page.locator(rows).allInnerTexts();
   return texts.map((text) => text.replace(/\s+/g, ' '));

@@ -131,7 +131,6 @@ async function visit(): Promise<void> {
 
 it('chats move to the cloud and back without losing any work', async () => {
   if (isGhInstalled) await moveBack(await moveNewChatToCloud(await openProjectOfGitHub()));
-  // Waits for the first backup, which connects the project folder with Vostrel Git.
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
   await eventually(async () => expect(await isReady()).toBe('true'));
   const movedChat = await moveNewChatToCloud();

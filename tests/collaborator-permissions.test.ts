@@ -155,7 +155,7 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // The subagent's command waits until this file exists.
+  // Creates the file for which the subagent's command is waiting.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();

@@ -36,7 +36,7 @@ it('logs are shared without private data after the user has agreed, until the us
     await page.getByRole('button', { name: 'Privacy & Diagnostics' }).click(WAIT);
   };
   const press = (page: Page, name: string) => page.getByRole('button', { name }).click(WAIT);
-  /** Logs enough for more than one batch, because a smaller amount is only sent after a minute. */
+  /** Logs enough text to be sent immediately. Smaller amounts are sent only after a minute. */
   const log = (page: Page, word: string) =>
     page.evaluate((line) => {
       for (let index = 0; index < 80; index++) console.warn(`${line} ${'.'.repeat(5000)}`);
@@ -55,7 +55,6 @@ it('logs are shared without private data after the user has agreed, until the us
   }
   expect(await readFile(join(diagnostics, 'raw', 'renderer.log'), 'utf8')).toContain('The errand');
 
-  // If the application is killed, its diagnostics collector ends, but the user's choice to share logs is kept.
   expect(await collectors()).not.toEqual([]);
   await application.kill();
   await eventually(async () => expect(await collectors()).toEqual([]));

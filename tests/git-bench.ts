@@ -40,7 +40,6 @@ import {
 } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
-/** `root` is only set in the processes that the benchmark starts for each measurement. */
 const [, script = '', selectedMeasurement = '', root = ''] = process.argv;
 const ROUNDS = 9;
 

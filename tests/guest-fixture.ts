@@ -22,16 +22,11 @@ const TYPES: Partial<Record<string, string>> = {
 
 export interface Site {
   origin: string;
-  /** The requests, each with its method, its path and the header that tests check. */
   requests: string[];
   close(): void;
 }
 
-/**
- * Serves the given pages on localhost. There are also special addresses: "/cookie" sets a persistent cookie, "/locked"
- * requires a password, "/call" redirects to a phone number, which another program would open, and "/late" never
- * responds. Without a page for "/", the server responds with status 204 there.
- */
+/** Serves the given pages on localhost, and some special addresses such as "/locked", which requires a password. */
 export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const requests: string[] = [];
   const server = createServer((request, response) => {

@@ -107,10 +107,7 @@ async function driveWindow(program: ShellProgram): Promise<Page> {
   return page;
 }
 
-/**
- * Waits until the window displays a list or dialog over the embedded page, because it ignores keys until then. Searches
- * the accessibility tree, because scripts can't access the list or dialog.
- */
+/** Waits until a list or dialog is displayed above the embedded page, because the window ignores keys until then. */
 async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
   await eventually(async () => expect(await rolesIn(page)).toContain(role));
 }
@@ -515,14 +512,12 @@ describe('a web page embedded in the window', () => {
         hasPostBody,
       });
     }
-    // Clicks a button that opens an empty window. The next link must still be reported as a new tab.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
     // Waits until the empty window has been created, because the page ignores clicks until then.
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
-    // Opens a window that gets its address only after two seconds. The window must be reported with that address.
     await program.runCommand({
       script: `await guests[0].evaluate(
         "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
@@ -550,8 +545,8 @@ describe('a web page embedded in the window', () => {
     const screen = await page.context().newCDPSession(page);
     let width = 1250;
     await eventually(async () => {
-      // Each attempt uses another width, because Chromium only reports the new resolution to the page when the window's
-      // size changes.
+      // Uses another width in each attempt, because Chromium reports a new resolution to the page only if the window's
+      // size changes as well.
       width += 1;
       await screen.send('Emulation.setDeviceMetricsOverride', {
         width,
@@ -619,8 +614,7 @@ describe('a web page embedded in the window', () => {
       ['F5', '/next'],
       ['Control+r', '/'],
     ] as const) {
-      // Loads the page again if this fails, because the previous key press may still be reloading the page, which
-      // cancels this load.
+      // Repeats this if it fails, because the key press of the previous round may still be reloading the page.
       await eventually(() =>
         program.runCommand({ script: `await guests[0].load('${site.origin}${path}')` }),
       );
@@ -672,7 +666,7 @@ describe('embedded web pages', () => {
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
 
     await second.runCommand({ script: `await sessions.erase('persist:one')` });
-    // Waits before the check, because a browser that has just ended may still write files.
+    // A browser that has just ended may still write files for a moment.
     await new Promise((resolve) => setTimeout(resolve, 1000));
     const folders = await readdir(join(second.userDataFolder, 'guests'));
     expect(folders).not.toContain('persist%3Aone');
@@ -724,12 +718,11 @@ describe('the main process', () => {
   it('is notified when an embedded page has loaded or failed to load', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
-    // Uses port 2, which is never assigned automatically. A port that was free a moment ago may be in use now.
+    // Port 2 is never assigned automatically, so no server listens on it.
     const gone = 'http://localhost:2/';
     await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
-    // Loads the same address twice. The second load must replace the first one.
     await run(`
       guests[0].load('${site.origin}/next').catch(() => {});
       await guests[0].load('${site.origin}/next')`);
@@ -803,7 +796,6 @@ describe('the main process', () => {
         2400, 1600, 1,
       ]),
     );
-    // The browser may still be drawing the page in its new size.
     await eventually(async () => {
       await run(`
         await guests[0].sendInput({ type: 'mouseDown', x: 10, y: 10, clickCount: 1 });

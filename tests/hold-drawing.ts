@@ -5,7 +5,8 @@ import type { Page } from 'playwright-core';
  * until the returned function is called.
  */
 export async function holdDrawing(page: Page): Promise<() => Promise<void>> {
-  // React schedules low-priority work by sending messages to itself. These messages are held back.
+  // React schedules rendering by sending messages to itself, so the page doesn't change while these messages are held
+  // back.
   await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];

@@ -6,10 +6,6 @@ import { serveKitPage } from './sample-page-browser';
 
 const rounds = 7;
 
-/**
- * Returns the position at which to click an element. It is determined before the measurement, because this takes time
- * in the thread that is measured.
- */
 async function placeOf(locator) {
   const box = await locator.boundingBox();
   return { x: box.x + 20, y: box.y + box.height / 2 };
@@ -46,7 +42,6 @@ it('measures how long the window is blocked while a tab is dragged and a dialog 
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
-  // Scrolls until both elements are visible, because they are clicked by their position.
   await page.getByRole('button', { name: 'Add API key…' }).scrollIntoViewIfNeeded();
   await setTimeout(500);
   const longest = [];

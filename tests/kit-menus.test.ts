@@ -104,7 +104,6 @@ it('a click outside a menu only closes the menu', async () => {
   await expect.poll(() => panel.count()).toBe(0);
   expect(await menu.count()).toBe(0);
 
-  // A click on a text field also moves the focus there, so that the user can continue typing.
   const text = page.locator('input[value="Harbour Notes"]');
   await button('Branch actions').click();
   await menu.waitFor();

@@ -50,7 +50,6 @@ it('a very long answer is rendered in parts, without moving what the user is rea
   await isWhole();
   expect(Math.abs(Number(await topOf(SECTIONS - 2)) - near)).toBeLessThanOrEqual(1);
 
-  // When the user returns to the chat, the scroll position in the middle of the answer is restored.
   await run(`document.querySelector('.chat-thread-scroll').scrollTop /= 2`);
   const section = Math.floor(SECTIONS / 2);
   const deep = Number(await topOf(section));

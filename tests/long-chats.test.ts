@@ -138,7 +138,7 @@ it('retrying an early prompt scrolls to the new answer', async () => {
 it('the scroll position stays the same when a long answer below it becomes shorter', async () => {
   const { page } = window;
   await openChat();
-  // Uses the search, because it makes the page load the whole chat.
+  // This search makes the page load the whole chat.
   await find('zebras', '1 / 1');
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Scroll to bottom' }).click();

@@ -1,6 +1,3 @@
-// Measures how long the main thread of a page is busy. `block` is the elapsed time, and `work` the CPU time, both in
-// milliseconds.
-
 const CATEGORIES = [
   'disabled-by-default-devtools.timeline',
   'disabled-by-default-devtools.timeline.frame',

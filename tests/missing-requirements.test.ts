@@ -82,7 +82,6 @@ it.each<[string, begin: Step, end: Step]>([
     working.page = await working.application.page();
     const told = working.page.getByText(notice);
     await told.waitFor(WAIT);
-    // There must be only one such button. It may disappear for a moment while the application tries to connect.
     await working.page.getByRole('button', { name: 'Try again' }).waitFor(WAIT);
 
     await end();

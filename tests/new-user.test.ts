@@ -63,7 +63,7 @@ it('a new user starts in the first chat of a project, even if importing its fold
   const folder = join(application.home, 'vostrel-projects', 'adas_shop');
   expect(await readdir(folder)).toContain('.git');
 
-  // Delays the creation of chats, so that the application can be killed before the imported folder has one.
+  // Delays the creation of chats, so that the application can be killed before the imported project has a chat.
   await cloud.addFault({
     kind: 'late',
     milliseconds: 600_000,

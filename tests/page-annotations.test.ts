@@ -75,10 +75,6 @@ it("the agent receives the user's page annotations with their comments, position
   await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
-  /**
-   * Waits until the annotation layer has been added to the page this many times. It is added again after each
-   * annotation.
-   */
   const isMarking = (times: number) =>
     eventually(() =>
       expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(times),
@@ -96,8 +92,6 @@ it("the agent receives the user's page annotations with their comments, position
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
-  // Selects an element with a double click. The second click must have no effect, whether it hits the comment field or
-  // the page next to it.
   await mouse.dblclick(...(await at(100, 125)));
   await comment('write wish.txt: make it green', 1);
   await isMarking(2);
@@ -153,7 +147,6 @@ it("the agent receives the user's page annotations with their comments, position
   await isMarking(8);
   await panel.getByRole('button', { name: 'Stop annotating' }).press('Enter', WAIT);
 
-  // An unfinished comment is restored after a crash.
   await open('/order', 'Order');
   await annotate.press('Enter', WAIT);
   await isMarking(9);

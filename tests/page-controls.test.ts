@@ -224,7 +224,6 @@ const RENAMED = page(
   </script>`,
 );
 
-/** The first button is enabled when the text field loses the focus. The second one always stays disabled. */
 const CHECKED = page(
   'Checked',
   `<input name="mail" onchange="event.stopPropagation(); send.disabled = !value.includes('@')">
@@ -357,7 +356,6 @@ const RANGE_PICKER = page(
   </script>`,
 );
 
-/** The calendars of two people. If one is removed, the page reuses the same elements for the next person. */
 const AVAILABILITY = page(
   'Availability',
   `<section>${calendarBelow('<b></b><button aria-label="Remove" onclick="remove(this)">×</button>').repeat(2)}</section>
@@ -1033,8 +1031,6 @@ it.each(['/endless', '/endless-box'])(
           description === 'Open' && row === 'Room 47',
       );
     };
-    // Waits until the list has stopped scrolling. Otherwise, a busy computer could scroll by two pages between two
-    // snapshots.
     const rest = () =>
       browser.program.runCommand({
         script: `

@@ -13,7 +13,7 @@ const ROUNDS = 15;
  * settings that redirect the remote.
  */
 export async function measurePinnedFetch(): Promise<number> {
-  // This variable would override the settings of the checkout.
+  // This variable would override git's setting `http.sslCAInfo`.
   delete process.env.GIT_SSL_CAINFO;
   const service = await startTestService();
   const project = await createHostedTestProject(await service.signIn('host'), 'shop');

@@ -91,7 +91,6 @@ it("an agent previews the project's app next to the chat, without ever seeing th
   const browser = (operation: string, request: object) =>
     working.call(`browserWorkspace.${operation}`, request);
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
-  // Starts the server in a separate session, as tools for monorepos do.
   const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${port}`;
   const chooser = await FolderChooser.install(application.home);
   // A preview can only run a shell command after the user has approved it.

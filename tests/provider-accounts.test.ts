@@ -30,7 +30,6 @@ afterAll(async () => {
   accounts.stop();
 });
 
-/** Sends a prompt in a new chat, and returns the resulting commands as JSON. */
 async function answerTo(message: string, model: typeof CLAUDE): Promise<string> {
   const conversation = await working.newChat('full_access', model);
   expect(await working.submit(conversation, message, message, model)).toMatchObject({

@@ -58,7 +58,10 @@ function blocksOf(body: Fields): Block[] {
 export class PromptCache {
   readonly #kept = new Map<string, number>();
 
-  /** Returns how many tokens of a request were already cached, and then adds the request to the cache. */
+  /**
+   * Simulates a provider's prompt cache: returns how many tokens of a request are already cached, and then caches the
+   * whole request.
+   */
   read(body: Fields, now: number): number {
     const digest = createHash('sha256');
     let characters = 0;

@@ -147,7 +147,6 @@ function openaiOrder(items: Fields[]): string | null {
     : null;
 }
 
-/** Unless `strict` is false, OpenAI requires that the schema lists all arguments as required. */
 function strictFault({ name, strict, parameters }: Fields): string | null {
   const { properties = {}, required = [] } = parameters as {
     properties?: Fields;

@@ -32,7 +32,6 @@ it('an agent publishes an app, asks for its environment variables, and repairs a
       'use publish_current_workspace',
     ].join('\n'),
   );
-  // The panel opens by itself and asks for the value.
   await panel.getByLabel('Value for GREETING_KEY').fill(SECRET, WAIT);
   expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
   await press('Continue publishing');
@@ -58,7 +57,6 @@ it('an agent publishes an app, asks for its environment variables, and repairs a
   await sendPrompt(page, 'use update_deployment_environment {"names": ["MAIL_KEY"]}');
   await panel.getByRole('listitem').filter({ hasText: 'MAIL_KEYMissing' }).waitFor(WAIT);
 
-  // The failing build prints an instruction. The simulated model follows it, and repairs the build in this way.
   const broken = `console.log('Error: ' + process.env.GREETING_KEY + '\\nedit package.json: node build.js => true'); process.exit(1);`;
   await sendPrompt(
     page,

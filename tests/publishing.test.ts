@@ -37,7 +37,6 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
   expect((await requestLikeBrowser(url)).text).toBe('<title>Hello</title>Welcome\n');
-  // Waits for the file, because the project folder is updated while the cloud service is already building the app.
   await eventually(async () =>
     expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
       '<title>Hello</title>Welcome\n',

@@ -82,8 +82,6 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   await tab(/^Conversation/);
   const comment = 'Fine <img src=x onerror="document.title=\'ran\'"> [it](javascript:alert(1))';
   await page.getByRole('textbox', { name: 'Leave a comment' }).fill(comment);
-  // Makes the window smaller. In full-screen mode, the composer now covers the bottom of the panel, so the user has to
-  // scroll to see it.
   await page.setViewportSize({ width: 1200, height: 560 });
   await press('Full screen panel');
   await press(/^Comment$/);

@@ -84,7 +84,7 @@ it('random edits always produce the expected text in the message field', async (
   let copied: Sign[] | null = null;
   const draft = () => drafts[shown] as Draft;
 
-  // Doesn't wait for each key, because this would take minutes on a busy computer.
+  // Sends all key presses at once, because waiting for each one would take minutes on a busy computer.
   const press = (key: string, times = 1) =>
     Promise.all(Array.from({ length: times }, () => keyboard.press(key)));
   /** Returns the text that the message field displays. Code is between backticks. */

@@ -71,7 +71,7 @@ describe.skipIf(process.platform !== 'linux')(
       await person.waitForColor(FOCUSED_FIELD, 500);
       await person.type('moon');
       await person.press('Return');
-      // Waits until the icon has its normal color, which it gets only when the dialog has closed.
+      // While the dialog is open, the OpenRouter icon has another color.
       await person.waitForColor(OPENROUTER);
     }
 
@@ -93,7 +93,6 @@ describe.skipIf(process.platform !== 'linux')(
       await person.click(FIELD);
       await person.press('dead_acute', 'e');
       await page.waitForReport('field: é');
-      // Repeats this until the letter arrives, because a busy computer may miss the first attempt.
       await page.waitForReport('field: éb', async () => {
         await person.minimizeAndRestore();
         await person.press('b');

@@ -45,10 +45,6 @@ async function readProcess(id: number): Promise<Taken> {
   return { name: kind ?? program.join(' '), ticks: user + system, memory: Number(size) / 1024 };
 }
 
-/**
- * Measures both programs in the same minute, so that other programs affect them equally. Processes that end in the
- * meantime aren't counted.
- */
 async function measureBoth(programs: Record<string, number[]>): Promise<void> {
   await delay(CALM_MS);
   const ids = Object.values(programs).flat();

@@ -77,7 +77,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
   await removeFolderWithRetries(folder);
-  // A running development server can create the folder again after it was deleted.
+  // Simulates a development server that creates its folder again after the worktree was deleted.
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
   await page.getByText(/This chat's previous worktree, .* no longer belongs/).waitFor(WAIT);

@@ -12,10 +12,6 @@ import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /**
-     * The URL of the server that builds the sample pages. For example, a request for `/kit` returns the URL of the page
-     * with the UI components.
-     */
     samplePages: string;
   }
 }

@@ -271,7 +271,6 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   );
   expect(page.url()).toContain(other);
 
-  // Restarts the application, and enters a prompt before it is ready.
   await application.stop();
   await application.resume();
   working.page = await application.page();

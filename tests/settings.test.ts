@@ -135,7 +135,6 @@ it('changed settings are kept after a restart', async () => {
   await press('Appearance');
   await button(/^Dark/).click(WAIT);
   await press('Keyboard shortcuts');
-  // Double-clicks these buttons. This must have the same effect as a single click.
   await button('Change Focus message composer shortcut').dblclick(WAIT);
   await button('Cancel').dblclick({ ...WAIT, position: { x: 50, y: 14 } });
   await press('Change Focus message composer shortcut');

@@ -27,10 +27,6 @@ afterAll(async () => {
 });
 
 it('the window disables browser shortcuts such as printing, but not editing shortcuts such as copy and paste', async () => {
-  /**
-   * Returns whether the window disables the browser's function for a shortcut. `letter` is the Latin letter on the key
-   * if the keyboard layout has another alphabet.
-   */
   const isPrevented = ([keys, letter]: [keys: string, letter?: string]) => {
     const key = keys.replace(/^(Control\+|Shift\+)*/, '');
     const press = {

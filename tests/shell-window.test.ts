@@ -90,7 +90,6 @@ describe("the application's window", () => {
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // `Runtime.removeBinding` doesn't remove the function from the page. It only stops the events for this session.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -263,7 +262,6 @@ describe('the desktop application', () => {
     const third = await start({ userDataFolder: program.userDataFolder });
     await third.next('ready');
     expect(await third.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
-    // Nothing has set the theme in this run, so the window must have been dark from the beginning.
     expect(await third.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true);
   });
 });

@@ -1,7 +1,4 @@
-// Prints how much the page moves unexpectedly, as the highest layout shift score of several rounds:
-// - switch-shift: while switching between a chat with an open side panel and one without
-// - start-shift: while the window opens with two project tabs and the chat with the side panel, whose answers end with
-//   a diagram
+// Prints the highest layout shift score of several rounds, which shows how much the page moves unexpectedly.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';

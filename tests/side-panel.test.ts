@@ -107,7 +107,6 @@ it('the side panel shows files from an answer, updates them when they change, an
   await sendPrompt(page, [...files.map((name) => `read ${name}`), wireframe].join(' then '));
   const card = page.getByRole('button', { name: /Open preview/ });
   await card.waitFor(WAIT);
-  // Waits until the answer is complete, because its links may be replaced until then.
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   const folder = await working.getChatFolder(chat);
 
@@ -194,7 +193,6 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
   await page.keyboard.press('Control+b');
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
   await page.keyboard.press('Control+b');
-  // Opens a dialog above the panel. Escape must close the dialog first.
   await page.keyboard.press('Control+g');
   await page.getByRole('dialog').waitFor(WAIT);
   await page.keyboard.press('Escape');

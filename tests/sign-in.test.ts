@@ -59,7 +59,7 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // Ignores the saved GitHub credentials of an account, because they are kept for its next sign-in.
+  // GitHub credentials stay saved after the user has signed out, because the next sign-in uses them.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }
@@ -147,8 +147,6 @@ describe('a signed-in user', () => {
     await loadClient(page);
     expect(await ask(page, '/projects')).toEqual([]);
     const refusals = () => recorder.requests.filter(({ status }) => status === 401);
-    // Delays the renewal of the access token until all three test requests have been rejected. The screens of the
-    // window send requests as well.
     recorder.intercept = (path) => {
       if (path !== '/auth/refresh') return null;
       return eventually(() => {

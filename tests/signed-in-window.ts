@@ -28,7 +28,6 @@ export type CloudClient = (
   body?: object,
 ) => Promise<Record<string, string>>;
 
-/** Returns a function that sends requests to the cloud service as this person, from outside the application. */
 export async function createCloudClient(
   cloud: TestCloud,
   profile: Person = 'host',

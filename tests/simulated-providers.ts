@@ -15,18 +15,14 @@ export type StepFault =
   | 'cut'
   /** The response ends normally in the middle of the answer. */
   | 'short'
-  /** The connection stays open after the middle of the answer, but nothing more arrives. */
   | 'silence'
-  /** The model reaches its token limit. */
   | 'length'
   /**
    * The provider refuses to answer because of its rules, and also refuses all later requests that contain the same
    * text.
    */
   | 'refusal'
-  /** The answer has an unknown finish reason. */
   | 'unknown-end'
-  /** A web page is returned with status 200, for example by a proxy. */
   | 'web-page'
   /** The provider becomes overloaded in the middle of the answer. */
   | 'overloaded'
@@ -55,7 +51,6 @@ export interface Usage {
 }
 
 interface StreamedStep {
-  /** The number of the answer. It is part of all IDs in the answer, which makes them unique. */
   n: number;
   text: string[];
   calls: { name: string; json: string }[];
@@ -67,7 +62,6 @@ interface StreamedStep {
 
 type StreamedEvents = { event?: string; data: unknown }[];
 
-/** Splits a text into pieces, because texts and arguments arrive in several parts. */
 function inPieces(text: string, count = 3): string[] {
   const length = Math.max(1, Math.ceil(text.length / count));
   return text.match(new RegExp(`[^]{1,${length}}`, 'g')) ?? [];

@@ -10,7 +10,7 @@ import {
 
 const root = join(import.meta.dirname, '..');
 const record = join(root, 'test-seconds.json');
-/** Files that take less time aren't recorded, because their order hardly matters. */
+/** Shorter test files aren't recorded, because it hardly matters when they run. */
 const SHORT_S = 2;
 
 const readRecord = (): Record<string, number> => JSON.parse(readFileSync(record, 'utf8'));
@@ -18,7 +18,7 @@ const nameOf = (moduleId: string) => relative(root, moduleId).replaceAll('\\', '
 
 /**
  * Starts the slowest test files first, so that a run doesn't end with a slow file while all other processors are idle.
- * The projects take turns, so that tests that mostly wait run next to tests that mostly compute.
+ * Alternates between the Vitest projects, because some mostly wait while others mostly compute.
  */
 export class SlowestFirstSequencer extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {

@@ -147,7 +147,6 @@ const home = await mkdtemp(join(tmpdir(), 'start-bench-'));
 const { server, address } = await serveInterface();
 try {
   let switches = [];
-  // The first starts aren't measured, because they create the profiles.
   await startApplication(home, async (profile) => {
     switches = await browserSwitches(profile);
   });

@@ -76,7 +76,6 @@ it('the user, an agent and a collaborator can change the same task board', async
   await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
-  // In full-screen mode, the composer is displayed on top of the panel, but must not cover any button of a task.
   await page.setViewportSize({ width: 1100, height: 800 });
   await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await drawer.getByRole('button', { name: 'Move to' }).hover(WAIT);

@@ -16,7 +16,7 @@ const BANK = `<!doctype html><title>Bank</title>
 
 let closeDisplay: () => void;
 let site: Site;
-/** The address of the same server as an IPv4-mapped IPv6 address, which the application doesn't treat as local. */
+/** The site's address as an IPv4-mapped IPv6 address, which the application doesn't treat as local. */
 let elsewhere: string;
 /** An address where no server listens. */
 let silent: string;
@@ -108,7 +108,6 @@ it("a web page can't add instructions to the prompt that the button “Ask agent
   const chat = await working.newChat();
   await showChat(page, chat);
   await eventually(async () => {
-    // Repeats the prompt, because the agent gives up if the page loads too slowly on a busy computer.
     const open = use('browser_open', { url: `${site.origin}/leads` });
     await working.submit(chat, open, crypto.randomUUID());
     await page.getByRole('button', { name: 'Ask agent to fix' }).click({ timeout: 20_000 });

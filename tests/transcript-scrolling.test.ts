@@ -41,7 +41,6 @@ const HELPERS = `
         port2.postMessage(null);
       });
     });
-  /** Returns the largest difference between a value and its initial value in the next 30 frames. */
   const straying = async (read, act) => {
     const first = read();
     let most = 0;
@@ -189,7 +188,6 @@ describe('a long transcript', () => {
   });
 
   it('does not scroll while the user is pressing a button in it', async () => {
-    // Removes `aria-expanded` from a button, so that a click on it changes nothing in the transcript.
     const top = await evaluated<number>(
       page,
       `(() => {
@@ -225,7 +223,7 @@ describe('a long transcript', () => {
         let most = distanceFromEnd();
         for (let height = 250; height >= 0; height -= 50) {
           fold.style.height = height + 'px';
-          // The scroll position must stay correct even if a script forces a layout here.
+          // Forces a layout, because other scripts may do so at any time.
           scroller().getBoundingClientRect();
           await painted();
           most = Math.max(most, distanceFromEnd());

@@ -12,7 +12,6 @@ interface Person {
   accountId: string;
 }
 
-/** Sends a request to the cloud service as this person. */
 export async function askCloud(
   address: string,
   path: string,

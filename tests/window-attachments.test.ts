@@ -52,7 +52,6 @@ afterAll(() => window.close());
 
 beforeEach(async () => {
   conversationId = await newConversation();
-  // Uses the new chat's ID as the account ID, so that no test finds files of an earlier test.
   await run(`globalThis.drafts = new clients.AttachmentDrafts('${conversationId}'); null`);
 });
 afterEach(() => window.page.unrouteAll());
@@ -140,7 +139,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run("drafts.stage('chat', file, true)");
   await expectShown(
     { status: 'ready' },
-    // The browser can't tell deleted files from folders.
+    // The browser can't distinguish deleted files from folders, so the error message mentions folders.
     { status: 'error', error: expect.stringMatching('Folders') },
   );
   await eventually(async () => {

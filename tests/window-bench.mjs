@@ -1,12 +1,5 @@
-// Prints the medians of several rounds in milliseconds, with 5,000 chats in 100 projects:
-// - open-sidebar: the longest time that the window's main thread was blocked while the window opens with its sidebar
-// - scroll-chats: the same while all chats of a project are scrolled
-// - realtime-burst: the same while 1,000 changes arrive at once
-// - longest-block: the highest of these three results
-// - project-switch: the time from clicking a project until its chats are painted
-// - drag-longest-frame: the longest time that the page worked on one frame while the sidebar's edge is dragged
-//
-// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
+// Measures how fast the window responds with 5,000 chats in 100 projects. Prints medians in milliseconds: the elapsed
+// time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';

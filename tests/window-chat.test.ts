@@ -76,7 +76,6 @@ it('a chat shows all messages, even if events are lost, repeated or delayed', as
   for (const id of ['a', 'b', 'c']) {
     await prompt(id);
     for (let revision = 1; revision <= 20; revision++) {
-      // Makes some of the texts too large for the realtime channel.
       const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
       report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
       // Waits between the reports, because the cloud service would combine them otherwise.

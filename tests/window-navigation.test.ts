@@ -125,7 +125,6 @@ it('Enter, Escape and the arrow keys have no other effect while an input method 
   const leave = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', timestamp: 1 } as const;
   await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 229 });
   await method.send('Input.insertText', { text: '한글' });
-  // Some input methods also send the key that has completed a word to the page.
   await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 27 });
   await press('Enter');
   await opens('한글');

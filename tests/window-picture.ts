@@ -137,7 +137,6 @@ it('creates the README’s screenshots of a chat next to the preview of an app',
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await callBridge(page, 'credentials.saveApiKeys', keys, { anthropic: state });
-  // The sample page doesn't need this file of the starter.
   await rm(join(folder, 'postcss.config.mjs'));
   for (const name of ['index.html', 'style.css']) await cp(join(SAMPLE, name), join(folder, name));
   await cp(FONT, join(folder, 'inter.woff2'));

@@ -85,7 +85,6 @@ export class WorkingApplication {
   call = <Answer = Record<string, unknown>>(member: string, ...args: unknown[]) =>
     callBridge<Answer>(this.page, member, ...args);
 
-  /** Waits until agents can work and the account's folders are known. */
   isReady = () =>
     vi.waitFor(async () => {
       expect(await this.call('getStatus')).toMatchObject({ runtimeConnected: true });

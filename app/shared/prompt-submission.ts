@@ -26,7 +26,6 @@ export interface PromptSubmissionPayload {
   retryOfCommandId?: string;
   /** When the user sent the prompt, in ISO 8601. */
   actionStartedAt?: string;
-  /** The time from `actionStartedAt` until the page had prepared the prompt. */
   preparationElapsedMs?: number;
   effectivePreparationElapsedMs?: number;
 }

@@ -50,7 +50,6 @@ export interface RuntimeHandoffStatus {
   origin?: unknown;
   failure_reason?: string | null;
   recovery_required?: boolean;
-  /** Whether the chat's cloud session is from an older version, and must be recovered before the chat can return. */
   migration_required?: boolean;
   compatibility_message?: string | null;
   git_revision?: HandoffRevision | null;

@@ -31,8 +31,8 @@ export function safeFilename(name: string): string {
 }
 
 /**
- * Returns the name for a copy of a file that will be opened in another program, and whether it is safe to open
- * that copy directly.
+ * Returns a valid file name, and whether the file can be opened directly. Other files may start a program, and are only
+ * shown in the file manager.
  */
 export function prepareOpenFilename(rawName: string): { name: string; opensByDefault: boolean } {
   const name = safeFilename(rawName);

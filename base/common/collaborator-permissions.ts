@@ -23,9 +23,8 @@ export type CollaboratorAction =
   | 'record'
   /** Revert files, switch branches, fetch, pull and push. */
   | 'change_checkout'
-  /** Get the folder in which the chat works. This creates a worktree if the chat has none yet. */
+  /** Find the folder in which the chat works, or create a worktree if the chat has none. */
   | 'find_place'
-  /** Prepare a worktree for a collaborator's chat. */
   | 'make_place'
   /** Choose the worktree in which the chat works. */
   | 'choose_place'
@@ -33,13 +32,11 @@ export type CollaboratorAction =
   | 'other';
 
 export type ChatFolderKind =
-  /** The chat has no folder yet. */
   | 'none'
   /** A worktree that was created for a collaborator. It contains none of the host's uncommitted changes. */
   | 'guest_worktree'
   /** A worktree that may contain the host's uncommitted changes. */
   | 'chat_worktree'
-  /** The project folder, if the chat works there. */
   | 'project_folder'
   | 'elsewhere';
 

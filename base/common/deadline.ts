@@ -12,7 +12,8 @@ export async function withAbortSignal<Result>(
     signal.addEventListener('abort', onAbort, { once: true });
   });
   const running = Promise.resolve().then(() => {
-    // Checks the signal again, because the caller may have aborted it just after calling `withAbortSignal`.
+    // This function runs a moment after `withAbortSignal` was called, so the signal may have been aborted in the
+    // meantime.
     signal.throwIfAborted();
     return operation();
   });

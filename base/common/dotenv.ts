@@ -1,7 +1,7 @@
 /** A variable in an environment file, which may span several lines. */
 interface Assignment {
   name: string;
-  /** Everything before the value: whitespace, "export", the name and the equals sign. */
+  /** The part of the line before the value, such as "export NAME=". */
   head: string;
   value: string;
   first: number;
@@ -37,7 +37,6 @@ function findQuotedText(
     const line = lines[index];
     if (line === undefined) return null;
     text += `\n${line}`;
-    // Avoids searching the whole text again if this line can't contain the closing quote.
     if (line.includes(quote)) quotedText = pattern.exec(text)?.[0];
   }
   const rest = text.slice(quotedText.length);

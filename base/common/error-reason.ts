@@ -86,8 +86,8 @@ function describeError(lines: readonly string[], index: number): string {
     nextIndex += 1;
   }
 
-  // An error that begins with its position in a file, as in "1:7 error …", is part of a list, and the name of the file
-  // is above the list. It can therefore be in any of the earlier lines.
+  // Linters print the name of a file only once, above the list of its errors ("1:7 error …"). The name may therefore be
+  // many lines above the error.
   const isInFileList = /^\d+:\d+ /.test(text);
   const firstSearchedIndex = isInFileList ? 0 : Math.max(index - 1, 0);
   const fileAbove = lines.slice(firstSearchedIndex, index).findLast((line) => FILE.test(line));

@@ -3,10 +3,7 @@
  * the error of Node.js for too many file watchers, although it has the same code.
  */
 const DISK_FULL = /\bENOSPC\b(?!: System limit)|no space left/i;
-/**
- * Matches git's errors for a failed write to a file that it has created. The cause is usually a full disk, even if the
- * message doesn't say so.
- */
+/** Matches git's messages for failed writes. The usual cause is a full disk, even if the message doesn't say so. */
 const GIT_WRITE_ERROR =
   /out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;
 

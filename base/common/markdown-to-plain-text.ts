@@ -9,7 +9,7 @@ const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
 /**
  * Returns a pattern for the places where markdown marks such as "*" or "[" can begin. Directly after a word, such
- * characters are usually code instead. `wordEnd` matches further characters that count as the end of a word.
+ * characters are usually code.
  */
 const notAfterWord = (wordEnd: string) =>
   `(?:(?<!${WORD_LETTER}|${wordEnd})|(?=${MARKED_UNSPACED}))`;

@@ -35,7 +35,6 @@ export function* splitLazily(text: string, separator: string): Generator<string>
 /** How long the work may block other tasks before it pauses. All work that is in progress shares this time. */
 const MAX_BLOCKING_MS = 8;
 let runningCount = 0;
-/** The time at which running work must pause, or 0 if it has paused and no new time is set yet. */
 let pauseAt = 0;
 const resetPause = () => {
   pauseAt = 0;

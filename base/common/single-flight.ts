@@ -55,8 +55,8 @@ export class SharedFlights<Result> {
 const SHARING_PERIOD_MS = 10;
 
 /**
- * Combines requests for the same key that are made at nearly the same time. The operation starts a moment after the
- * first request, so that no caller gets a result from before its request.
+ * Combines requests for the same key that are made within a few milliseconds into one operation. The operation starts
+ * after the last of these requests, so that no caller gets an outdated result.
  */
 export class SharedRequests<Result> {
   private readonly open = new Map<string, Promise<Result>>();

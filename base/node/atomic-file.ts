@@ -93,7 +93,7 @@ export function writeFileAtomicallySync(
       try {
         fchmodSync(file, mode);
       } catch {
-        // Ignores the error on file systems that don't support modes.
+        // Some file systems don't support file modes. The file can be written anyway.
       }
       writeFileSync(file, content);
       fsyncSync(file);

@@ -7,10 +7,7 @@ export interface BrowserLaunch {
   /** The folder of the browser's profile. Only one browser process can use it at a time. */
   profileFolder: string;
   arguments?: string[];
-  /**
-   * Additional environment variables for the browser. If this process's environment defines the same variables, its
-   * values are used.
-   */
+  /** Additional environment variables for the browser. Variables of this process take precedence over them. */
   env?: Record<string, string>;
 }
 
@@ -161,7 +158,7 @@ export class BrowserProcess {
     try {
       process.kill(-this.child.pid, 'SIGKILL');
     } catch {
-      // Ignores the error, because the process has already ended.
+      // `process.kill` throws an error if the process has already ended.
     }
   }
 }

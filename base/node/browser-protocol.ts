@@ -131,8 +131,8 @@ export class ProtocolConnection {
   }
 
   /**
-   * Adds a part to the current message. If the message is too long, keeps only its beginning, which contains the ID
-   * of the request that it answers.
+   * Adds a part to the current message. If the message becomes too long, keeps only its beginning, which contains the
+   * request ID.
    */
   private collect(part: Buffer): void {
     const fits = this.length <= LONGEST_MESSAGE;

@@ -13,7 +13,7 @@ export interface CanonicalPathIdentity {
   identityPath: string;
   /** Identifies the folder in locks, maps and comparisons. The key is the same for every spelling of the path. */
   key: string;
-  /** Whether the path couldn't be resolved. In this case, another spelling of it may count as another folder. */
+  /** Whether the path couldn't be resolved. Different paths of the same folder may then have different keys. */
   degraded: boolean;
 }
 
@@ -84,8 +84,7 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // Paths on macOS usually ignore case. Writes the path of the home folder as the system does, so that other code can
-  // recognize it at the beginning of a path.
+  // Corrects upper and lower case in the home folder's path, because paths on macOS usually ignore case.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

@@ -34,7 +34,6 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
     (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
   /** Blocks this thread while the server closes the connections, as if the computer were asleep. */
   const sleep = async () => {
-    // Without this pause, Node.js would notice the closed connections before it sends the next request.
     await nextTurn();
     Atomics.store(dropped, 0, 0);
     service.postMessage('drop');

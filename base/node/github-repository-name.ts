@@ -36,8 +36,7 @@ export function parseGitHubRepositoryFullName(
 
 /**
  * Returns the HTTPS address of a GitHub repository, or null for any other address. Keeps ".git" at the end, but never
- * adds it, because git may use the result to replace the beginning of a longer address, such as "…/ada/shop" in
- * "…/ada/shop-2".
+ * adds it.
  */
 export function getGitHubHttpsAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);

@@ -20,7 +20,6 @@ export function createOrVerifyPrivateFolder(folder: string, uid = process.getuid
   try {
     mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
   } catch (error) {
-    // Ignores the error if something exists at this path. The check below reports it if it isn't a folder.
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
   const status = lstatSync(folder);

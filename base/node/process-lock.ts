@@ -29,7 +29,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // A process keeps this folder only for a moment. If the folder is old, its process has ended without deleting it.
+    // If the guard folder is old, the process that created it has ended without deleting it.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -43,7 +43,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
 /** Removes the lock if its process has ended. */
 async function removeLockOfEndedProcess(lock: string): Promise<void> {
   const content = (await readFileIfPresent(lock)) ?? '';
-  // `acquireProcessLock` writes the process ID, the time, a random text and the name of the computer.
+  // The lock file contains the process ID, the time, a random text and the computer's name, separated by spaces.
   const fields = content.trim().split(' ');
   const [pid = '', host] = [fields[0], fields[3]];
   const age = await ageOf(lock);
@@ -58,7 +58,7 @@ async function removeLockOfEndedProcess(lock: string): Promise<void> {
 
   // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
   const hasProcessEnded = !isProcessAlive(Number(pid)) || isOlderThanSystemStart;
-  // The processes of another computer that shares the folder can't be checked, so its lock is removed only after a long
+  // If the lock was created on another computer, its process can't be checked, so the lock is removed only after a long
   // time.
   const isOwnComputerOrOldLock = host === hostname() || age >= STALE_MS;
   if (hasProcessEnded && isOwnComputerOrOldLock) await rm(lock, { force: true });

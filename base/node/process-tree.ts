@@ -34,7 +34,7 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // Ignores the error, because the process has already ended.
+    // `process.kill` throws an error if the process has already ended.
   }
 }
 

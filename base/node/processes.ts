@@ -78,10 +78,6 @@ export function parseProcessList(text: string): ProcessIdentity[] {
   });
 }
 
-/**
- * Returns environment variables that make programs print dates and numbers in the same form in all languages, and
- * file names unchanged.
- */
 export function getNeutralLocaleEnvironment(): NodeJS.ProcessEnv {
   const { LC_ALL: _, ...env } = process.env;
   return { ...env, LC_TIME: 'C', LC_NUMERIC: 'C', LC_CTYPE: 'UTF-8' };

@@ -96,8 +96,8 @@ let script: string | null = null;
 let launcher: ProgramLauncher | null = null;
 
 /**
- * Makes this process run programs through a launcher process, which starts when the first program is run. Only Linux
- * needs this: other systems don't copy page tables to start a program.
+ * On Linux, starts programs through a small launcher process. Starting them directly would be slow, because Linux
+ * copies the page tables of this process each time.
  */
 export function setLauncherForChildProcesses(launcherScriptPath: string): void {
   if (process.platform === 'linux') script = launcherScriptPath;
@@ -111,7 +111,6 @@ export function getProgramLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;
-      // Doesn't start the launcher again if it has ended before it was ready.
       if (!wasReady) script = null;
     });
   }

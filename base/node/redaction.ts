@@ -1,4 +1,3 @@
-/** The maximum number of environment values of a published app. */
 export const MAX_SECRETS = 48;
 /** The maximum length of a secret that can be removed from the output of programs. */
 export const MAX_SECRET_BYTES = 8192;
@@ -45,16 +44,11 @@ function getSecretVariants(secret: string): string[] {
   }
   const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const urlForms = [urlForm, lowerCaseUrlForm];
-  // In the data of web forms, a plus sign stands for a space.
   const webFormForms = urlForms.map((text) => text.replaceAll('%20', '+'));
   const dotenvForm = secret.replaceAll('$', '\\$');
   return [secret, dotenvForm, jsonForm, ...urlForms, ...webFormForms];
 }
 
-/**
- * Matches the beginning of a short secret that stands alone. There must be no letter or digit before it, except those
- * of a terminal's control sequence or an escape sequence such as "\n".
- */
 const WORD_START = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
 const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
 
@@ -89,9 +83,6 @@ export class Redaction {
   private readonly rules = new Map<string, Rule[]>();
   private readonly startLengths: readonly number[];
 
-  /**
-   * Throws an error for a secret that is too long or has several lines, because it couldn't be found in the output.
-   */
   constructor(secrets: readonly string[]) {
     this.secrets = [...new Set(secrets.filter((secret) => secret !== ''))];
     for (const secret of this.secrets) {

@@ -29,7 +29,7 @@ async function removeFolderContent(folder: string): Promise<void> {
  * with 20,000 files, it would block this process for a quarter of a second.
  */
 export async function removeTree(path: string, maxRetries = 0): Promise<void> {
-  // Doesn't follow a symbolic link, so the folder to which it leads keeps its content.
+  // `readFileStatus` doesn't follow symbolic links, so the content of a linked folder is never deleted.
   const status = await readFileStatus(path);
   if (status?.isDirectory()) await removeFolderContent(path);
   await rm(path, { recursive: true, force: true, maxRetries });

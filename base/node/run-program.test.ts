@@ -89,7 +89,6 @@ it('runProgram returns when the program has ended, even if it leaves a backgroun
 it('runProgram returns the complete output of a program that ends while the event loop is blocked', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // These pauses make Node.js report the end of the second program before it reads the program's output.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
   spawn('true').once('exit', () => blockThread(400));

@@ -42,8 +42,7 @@ export interface RunResult {
   stderr: string;
   failure: RunFailure | null;
   /**
-   * Details of the failure, such as "ENOENT" or "SIGSEGV". For "unanswered", the program that waited for the user's
-   * input.
+   * Details of the failure, such as "ENOENT" or "SIGSEGV", or the name of the program that waited for the user's input.
    */
   reason: string | null;
 }
@@ -52,8 +51,8 @@ const DEFAULT_TIMEOUT_MS = 60_000;
 const DEFAULT_OUTPUT_BYTES = 16 * 1024 * 1024;
 const KILL_DELAY_MS = 500;
 /**
- * The environment variables that are removed so that programs print no colors, which `gh` would use even in JSON.
- * Setting them to "0" isn't enough, because some programs accept any value as "yes".
+ * These variables force programs to print colors. They are removed instead of being set to "0", because some programs
+ * treat any value as "yes".
  */
 const WITHOUT_COLORS = { CLICOLOR_FORCE: undefined, GH_FORCE_TTY: undefined };
 /**
@@ -99,7 +98,7 @@ const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
  * null if none is found.
  */
 async function findProgramAskingUser(group: number): Promise<string | null> {
-  // Passes a separate `-o` option for each column, because `ps` on macOS can hide only the last heading of an option.
+  // On macOS, `ps` needs a separate `-o` option for each column without a heading.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
   const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
   const processes = Array.from(
@@ -185,7 +184,7 @@ function runWithoutLauncher(
         if (group) process.kill(-group, name);
         else child.kill(name);
       } catch {
-        // Ignores the error, because the process has already ended.
+        // `process.kill` throws an error if the process has already ended.
       }
     };
     const end = (reason: RunFailure) => {
@@ -197,8 +196,8 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if it has been waiting for an answer from the user since the previous check. With `reason`, the
-     * program has exceeded a time limit, and is ended in any case.
+     * Ends the program if it was already waiting for the user at the previous check. If `reason` is given, ends it in
+     * any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
       const currentProgram = group ? await findProgramAskingUser(group) : null;
@@ -261,7 +260,7 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // Lets Node.js first read the output that arrived while this process was blocked.
+        // Waits one more turn of the event loop, because output may have arrived while this process was blocked.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -77,7 +77,7 @@ const LOCAL_CLIENT_ADDRESS = {
 subscribe('net.server.socket', (message) => {
   try {
     const { socket } = message as { socket: Socket };
-    // Accepts connections to a Unix socket, because they don't come from the network.
+    // Connections to a Unix socket have no address. They are accepted, because they can't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
     // Also refuses a client that has already disconnected ("nobody"). It may belong to another user, and may have sent
@@ -88,7 +88,7 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // If the system doesn't reveal which user has opened a connection, the connection is accepted.
+    // If the user who opened the connection can't be determined, the connection is accepted.
   }
 });
 
@@ -111,8 +111,8 @@ function listenOnIpv6(server: Server): void {
   )
     return;
   const additionalServer = createConnectionForwardingServer(server);
-  // Closes the additional server as soon as the app stops listening. The event "close" would be too late for this: it
-  // waits until all clients have disconnected, but another server may need the port earlier.
+  // Replaces the `close` method, because the event "close" is emitted only after all clients have disconnected, and
+  // another server may need the port earlier.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {
@@ -121,10 +121,9 @@ function listenOnIpv6(server: Server): void {
   };
   additionalServer
     .on('connection', (socket) => additionalConnections.add(socket))
-    // Ignores the error, because the computer may have no IPv6 address, or the app may already have a server there.
+    // Ignores the error, because the computer may have no IPv6 address, or another server may already use the port.
     .on('error', () => {})
     .once('listening', () => {
-      // Closes this server again if the app has stopped listening in the meantime.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })
@@ -137,7 +136,7 @@ subscribe('tracing:net.server.listen:asyncEnd', (message) => {
     try {
       listenOnIpv6(server);
     } catch {
-      // The server stays available at 127.0.0.1 if it can't listen on IPv6.
+      // If the app can't also listen on IPv6, it stays available at 127.0.0.1.
     }
   };
   setTimeout(listen, ADDITIONAL_SERVER_DELAY_MS).unref();

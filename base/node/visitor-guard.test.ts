@@ -101,8 +101,8 @@ it.runIf(canRunAsOtherUser)(
     expect(await requestAsOtherUser(`http://[::1]:${port}/`)).toBe('ECONNRESET');
     expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
 
-    // This request makes the app close its server and start a new one on the same port. The connection of the request
-    // to the old server stays open.
+    // Makes the app replace its server with a new one on the same port, while a connection to the old server is still
+    // open.
     const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
     onTestFinished(() => void waiting.destroy());
     await eventually(async () => {

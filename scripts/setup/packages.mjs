@@ -51,8 +51,8 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
-  // Deletes the marker file unless npm was killed. After any other failure, npm itself has undone the installation. If
-  // the marker file stays, the next call installs all packages again.
+  // If npm was killed, the marker file stays, so that the next run installs all packages again. After any other
+  // failure, npm has already undone the installation.
   if (status !== null) rmSync(marker, { force: true });
   if (status === 0) return;
   throw new Error(

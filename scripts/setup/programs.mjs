@@ -178,7 +178,6 @@ const run = (command, errors = 'inherit') =>
     },
   }).status === 0;
 
-/** Returns the prefix for running a package manager with root rights, or null if `sudo` would ask for a password. */
 function getCommandPrefix({ isUsers }) {
   if (isUsers || process.getuid?.() === 0) return [];
   return run(['sudo', '-n', 'true'], 'ignore') ? ['sudo', '-n'] : null;

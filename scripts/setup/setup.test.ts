@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-// These scripts have no types, because they run before any package is installed.
+// Imports these scripts by a computed path, because they have no TypeScript types.
 const { arePackagesInstalled, installPackages } = await import(
   join(import.meta.dirname, 'packages.mjs')
 );

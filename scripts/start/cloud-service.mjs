@@ -15,7 +15,6 @@ const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
-/** Opens the cloud service's log file. `newText` returns only the text that was written after this call. */
 function openState() {
   const folder = getXdgStateFolder('vostrel-cloud');
   const { path, file } = openLogFile(folder, 'service.log');
@@ -82,8 +81,8 @@ async function waitForAddress(service, state, signal) {
     });
   for (;;) {
     await Promise.race([ended, delay(30, undefined, { signal })]);
-    // If the cloud service is already running, the new process only writes the address of the running one, and exits.
-    // So the log must be read before `hasEnded` is checked.
+    // The log must be read before `hasEnded` is checked, because a process that finds another running service only logs
+    // that service's address, and then ends.
     const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
     if (line) return JSON.parse(line);
     if (hasEnded) return null;
@@ -113,7 +112,7 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Tries again, because an unused service ends by itself, possibly just before the request arrives.
+      // An unused service ends by itself, possibly just before the request arrives, so a failed request is repeated.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

@@ -18,8 +18,6 @@ export function openLogFile(folder, name) {
     if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
     return { path, file };
   } catch (error) {
-    // Fails instead of using another folder for the log, because the application needs access to the home folder
-    // anyway.
     throw new Error(
       `Vostrel can’t write to ${path} (${error.code}). Make it writable, or set HOME to another folder, then start Vostrel again.`,
       { cause: error },

@@ -48,8 +48,7 @@ async function isOwnServer(address) {
  */
 export async function startOrReuseViteServer(projectFolder) {
   const { createServer } = await import('vite');
-  // Uses its own HTTP server, because Vite's would end this process at the first signal, while the application is still
-  // running.
+  // Vite's own HTTP server would end this process on SIGTERM, while the application may still be running.
   const http = createHttpServer();
   const vite = await createServer({
     configFile: join(projectFolder, 'app', 'renderer', 'vite.config.ts'),

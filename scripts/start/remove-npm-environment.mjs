@@ -21,11 +21,9 @@ function settingsIn(file) {
 export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
   const settingsFiles = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
-  // npm also adds the settings from its built-in settings file. On Debian, this file sets `prefix`, which prevents nvm
-  // from working.
+  // On Debian, npm's built-in settings file sets `prefix`, which prevents nvm from working.
   if (env.npm_execpath) settingsFiles.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
-  // Variables for the settings in these files can be removed, because npm reads the files again. All other
-  // `npm_config_` variables may come from the user, and are kept.
+  // Keeps `npm_config_` variables that don't come from npm's settings files, because the user may have set them.
   const settingsToRemove = new Set(settingsFiles.flatMap(settingsIn));
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
   const isPrefixFromNpm =

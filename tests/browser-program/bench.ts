@@ -35,7 +35,6 @@ const { application, call } = await openBrowser(
   userDataFolder,
 );
 await call('browser_navigate', { url: `http://localhost:${port}/` });
-// The first call also loads the scripts that all calls need.
 await call('browser_snapshot', { timeout_ms: 10_000 });
 
 let longest = 0;

@@ -116,7 +116,6 @@ export class CloudSandbox {
 
   statusOf = (conversationId: string): RuntimeHandoffStatus => this.of(conversationId).record;
 
-  /** Changes the status of a chat's handoff directly. */
   changeStatus(conversationId: string, facts: Partial<RuntimeHandoffStatus>): void {
     Object.assign(this.of(conversationId).record, facts);
   }

@@ -64,7 +64,6 @@ export class GitHub {
   /** The repositories by their lower-case names. */
   readonly repositories = new Map<string, Repository>();
   readonly pullRequests: PullRequest[] = [];
-  /** The checks that all commits have. */
   readonly checks: Check[] = [];
   /** The rules for merging that all repositories have. */
   readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
@@ -158,8 +157,6 @@ export class GitHub {
       const lines = ['github.com:', `user: ${user.login}`, `oauth_token: ${token}`];
       await writeFile(join(folder, 'hosts.yml'), `${lines.join('\n    ')}\n`);
     }
-    // Lets git sign in through `gh`, like `gh auth setup-git` does. This helper also ignores requests to store or erase
-    // a password.
     const settings = `${this.git?.settings}[credential "https://github.com"]\n\thelper = "${GH_HELPER}"\n`;
     await appendFile(join(homeFolder, '.gitconfig'), settings);
   }

@@ -30,7 +30,6 @@ const RESTING = `<!doctype html><title>Resting</title>
 <h1>A page to type into</h1><textarea autofocus rows="10" cols="80"></textarea>
 <p>${'Some text around the field. '.repeat(100)}</p>`;
 
-/** Records in the window's page when it draws a frame of the guest. */
 const OBSERVER = `
   globalThis.drawn = [];
   const { prototype } = ImageBitmapRenderingContext;
@@ -90,7 +89,6 @@ print('guest-input-to-frame', median(waits), 'ms');
 
 await driver.close();
 
-/** Displays the guest's page directly in a window, for comparison. */
 const ownWindow = windows.create({ title: 'The same page', width: 1200, height: 800 });
 await ownWindow.contents.load(`${origin}/resting`);
 ownWindow.show();
@@ -104,7 +102,6 @@ const rateOf = (page: PageContents, count: string) =>
   })`);
 const rates: number[] = [];
 const ratios: number[] = [];
-// Measures the two pages alternately, so that other programs affect both equally.
 for (let round = 0; round < ROUNDS; round++) {
   await ownWindow.contents.load(`${origin}/resting`);
   await guest.load(`${origin}/moving`);

@@ -52,7 +52,6 @@ export class ReportingPage {
     });
   }
 
-  /** Waits until the page has reported a text. Calls `act` repeatedly until then. */
   waitForReport(what: string | RegExp, act = async () => {}): Promise<void> {
     return eventually(async () => {
       await act();

@@ -11,7 +11,6 @@ import { type Color, findPixelsByColor } from './screen';
 
 const run = promisify(execFile);
 
-/** A pause between actions. No user is faster. */
 const PAUSE_MS = 500;
 
 /** Simulates a user at a separate computer, who only has a screen, a keyboard and a pointer. */

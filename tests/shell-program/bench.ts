@@ -125,7 +125,7 @@ async function measureStarts(): Promise<void> {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const shellTimes: number[] = [];
   const browserTimes: number[] = [];
-  // The first round isn't measured, because it creates both profiles.
+  // The first round isn't measured, because the browsers have to create their profiles.
   for (let round = 0; round <= STARTS; round++) {
     const { window, start } = await openWindow();
     const painted = await window.contents.evaluate<number>(FIRST_PAINT);

@@ -93,7 +93,7 @@ export async function generateTypeScriptFromProtobuf() {
     );
     const outputFolder = join(temporaryFolder, relative(root, target));
     const names = await filesIn(outputFolder);
-    // Deletes the stamp first. Otherwise, an interrupted run could leave a stamp that doesn't match the files.
+    // Deletes the stamp file, which marks the generated files as current, before any of these files is changed.
     await rm(join(target, stampName), { force: true });
     for (const name of names) {
       const generatedFile = join(outputFolder, name);

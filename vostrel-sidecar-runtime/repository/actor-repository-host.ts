@@ -166,7 +166,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = createAgentCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // A repeated call must get the same result while the first call is still running.
+      // Deletes an invocation only after it has finished, because a repeated call must get the same result until then.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

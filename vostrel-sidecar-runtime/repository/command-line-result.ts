@@ -1,4 +1,3 @@
-/** A command line that an agent wants to run. */
 export interface RepositoryInput {
   provider: 'github' | 'managed';
   argv: string[];

@@ -65,7 +65,6 @@ export const createUntruncatedResult = <Data>(data: Data): RepositoryOperationRe
   truncated: false,
 });
 
-/** Returns an object with this property if the value is a string, and an empty object otherwise. */
 const textMember = <Name extends string>(name: Name, value: unknown) =>
   (typeof value === 'string' ? { [name]: value } : {}) as Partial<Record<Name, string>>;
 

@@ -32,7 +32,6 @@ interface SessionCredential {
   unixExpiry: number;
 }
 
-/** What git needs to access the repository. It gets credentials from a separate program, over a socket. */
 interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
@@ -66,7 +65,6 @@ async function findRuntimeRoot(): Promise<string> {
 
 /** Gives access to the repository of one checkout. Checks at most once a minute whether the access is still allowed. */
 export class RepositorySession {
-  /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;
   private context: RepositoryContext | null = null;
   private commonFolder = '';

@@ -37,8 +37,8 @@ async function verifyCheckoutGitDirectory(
 }
 
 /**
- * Returns the name of the checkout's remote for this repository. It is stored in the setting `vostrel.remote` if the
- * checkout already had another remote when its project moved to Vostrel Git.
+ * Returns the name of the checkout's remote for this repository. The name is stored in `vostrel.remote` if it isn't
+ * "origin".
  */
 async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<string> {
   if (isOnGitHub(context)) return 'origin';
@@ -68,11 +68,7 @@ function isSameRepository(address: string, canonicalUrl: string, context: Reposi
   return remoteSpellings(canonicalUrl).includes(address);
 }
 
-/**
- * Throws an error if the folder is no longer the chat's checkout, or if its remote leads to another repository. The
- * returned `canonicalUrl` spells the repository's name like the checkout's remote, because git distinguishes upper and
- * lower case.
- */
+/** Throws an error if the folder is no longer the chat's checkout, or if its remote leads to another repository. */
 export async function verifyCheckout(
   root: string,
   expectedPath: string | null,

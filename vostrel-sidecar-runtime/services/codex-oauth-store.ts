@@ -26,7 +26,7 @@ export interface CodexOAuthFence {
   generation: string | null;
 }
 
-/** A stored sign-in. It is valid only if `CodexOAuthFence` contains the same generation. */
+/** A saved ChatGPT sign-in. It is outdated if its `generation` differs from the one in `CodexOAuthFence`. */
 export interface StoredCodexSignIn {
   credential: CodexOAuthCredential;
   generation: string;
@@ -49,10 +49,7 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/**
- * Parses a fence file, which identifies the only valid ChatGPT sign-in of an account. Returns null if the file is
- * damaged, which is treated like a missing one.
- */
+/** Parses the file that identifies an account's only valid ChatGPT sign-in. Returns null if the file is damaged. */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {

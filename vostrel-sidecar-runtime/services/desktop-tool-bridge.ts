@@ -15,7 +15,7 @@ export interface ToolContext {
   signal: AbortSignal;
 }
 
-/** Runs a tool and returns its result, or nothing if it doesn't know the tool. */
+/** Runs a tool and returns its result, or nothing if the tool is unknown. */
 export type LocalToolExecutor = (
   request: ToolRequest,
   context: ToolContext,

@@ -86,7 +86,6 @@ it('the delay before restarting the runtime increases with each failure, until t
   pace.noteReady();
   now += 40_000;
   expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 5000, 5000]);
-  // A process that fails soon after it was ready must not reset the delay between restarts.
   pace.noteReady();
   expect(next()).toBe(5000);
   pace.noteReady();

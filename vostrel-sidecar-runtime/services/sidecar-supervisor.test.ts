@@ -118,7 +118,7 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // Closing a server deletes its socket file, so a second link preserves it, as if the process had been killed.
+  // Creates a second link to the socket file, because the file is deleted when the server closes.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

@@ -24,7 +24,6 @@ export type HostActionsState =
 /** An unmet requirement for running agents on this computer. */
 export interface MissingRequirement {
   name: 'application' | 'runtime' | 'folders' | 'cloud-service' | 'host-operations';
-  /** Whether preparing this requirement has failed. False while it is still in progress. */
   hasFailed: boolean;
   /** The cause of the failure, if known. */
   reason: string | null;

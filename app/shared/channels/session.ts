@@ -33,9 +33,9 @@ export type PickedFolder =
 
 /** A folder that the page specifies, so that the user doesn't have to choose it in a dialog. */
 export type KnownFolder =
-  /** The folder that would be created for a new project with this name. */
+  /** Specifies the folder that would be created for a new project called `projectName`. */
   | { projectName: string }
-  /** The git repository that contains the folder `around`, which the user has just chosen. */
+  /** Specifies the git repository that contains the folder `around`. */
   | { around: string };
 
 export type CreatedProjectFolder =

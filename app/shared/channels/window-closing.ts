@@ -1,6 +1,5 @@
 import { createEventChannel, createRequestChannel } from './channel';
 
-/** False while the user can still cancel closing the window. */
 export type WillClose = boolean;
 
 /**

@@ -32,7 +32,6 @@ async function makeRepository(folder: string): Promise<void> {
   await git(folder, 'commit', '-qm', 'Begin');
 }
 
-/** Creates a program that first creates a file with the program's name in `started`, and then runs `then`. */
 async function makeProgram(name: string, then: string): Promise<string> {
   const path = join(home, name);
   await writeFile(path, `#!/bin/sh\ntouch ${join(started, name)}\n${then}\n`, { mode: 0o755 });
@@ -169,8 +168,6 @@ it.each([
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // `include.path` makes git read more settings from a file. This file is part of the project, so a pull could add
-  // programs to it.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],

@@ -29,10 +29,6 @@ const STARTS_PROGRAM = new RegExp(
 );
 const COMMAND_URL = /^(?:url\.)?ext::/;
 
-/**
- * Matches the commands that all versions of `git lfs install` configure. These are safe. The user is asked about all
- * other commands, because their text alone doesn't show what they do.
- */
 const LFS_COMMAND =
   /^git[- ]lfs (?:clean|smudge(?: --skip)?|filter-process(?: --skip)?)(?: --)?(?: %f)?$/;
 
@@ -62,10 +58,7 @@ function assertText(path: string): void {
 /** Joins two paths without resolving "..", which has to be left to the operating system if there are symbolic links. */
 const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
-/**
- * Returns whether a file is part of the folder's content. If it is, a pull could create or change it, and thereby add
- * programs.
- */
+/** Returns whether a file is part of the folder's content, so that a `git pull` could change it. */
 async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
   const realFilePath = await realpath(path).catch(() => null);
   if (!realFilePath) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
@@ -77,7 +70,6 @@ async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
 interface CheckState {
   /** The path of the folder that is being checked, with symbolic links resolved. */
   folder: string;
-  /** The files that were already read. */
   seen: Set<string>;
 }
 
@@ -107,7 +99,6 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
-    // A pull can change an included file that is part of the project, so the setting that includes it is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
@@ -127,8 +118,7 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // Checks first whether there are any submodules, because listing all paths of a large repository is slow. Old
-  // versions of git don't support this check.
+  // Lists only the object modes first, because listing all paths of a large repository is slow.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));
@@ -157,7 +147,7 @@ function hasRepository(checkout: string): boolean {
   assertText(checkout);
   const entry = join(checkout, '.git');
   if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
-  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet. Only `lstatSync` finds such
+  // In old repositories, `HEAD` may be a symbolic link to a file that doesn't exist yet. `statSync` wouldn't find such
   // a link.
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }

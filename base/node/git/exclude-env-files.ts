@@ -22,8 +22,8 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns the staged files without those that an unfinished merge or similar operation has brought into the checkout.
- * Other people already have these files, and a commit without them would delete them for everyone.
+ * Returns the staged files without those from the commits of an unfinished merge, cherry-pick, rebase or revert.
+ * Excluding such files from the next commit would delete them for everyone.
  */
 async function withoutAppliedFiles(
   root: string,

@@ -14,7 +14,6 @@ const TIMEOUT_MS = 10_000;
  * behind.
  */
 const TOLERANCE_MS = 20;
-/** The command `sync` writes the cached data of all programs to the disk, which can take minutes. */
 const FLUSH_TIMEOUT_MS = 5000;
 
 const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();

@@ -6,7 +6,7 @@ import { explainLockError } from './lock-holder';
 export const isGitErrorExplanation = (message: string): boolean =>
   /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 
-/** The beginning of the message that the start script for git prints if git isn't installed. */
+/** The script `scripts/git.sh` prints a message that begins with this text if git isn't installed. */
 export const GIT_IS_MISSING = 'Git is not installed';
 
 /** Errors that are caused by the computer or by git's settings, with explanations of what the user can do. */

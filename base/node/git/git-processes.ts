@@ -25,8 +25,8 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * When the computer was started. This is the earliest time that was calculated, because later results are wrong if the
- * clock has jumped forward, and could lead to the deletion of lock files that are still in use.
+ * The earliest calculated start time of the computer. Later results may be wrong, because the clock may have been set
+ * forward.
  */
 let bootedAt = calculateBootTime();
 
@@ -67,7 +67,6 @@ function findGitFolderOfProcess(
   if (!namedGitFolder && mayUseOtherFolder) return undefined;
 
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
-  // With these variables, git may lock files outside of the repository in its working directory.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
   const gitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
   if (gitFolder) return resolve(workingDirectory, gitFolder);
@@ -117,7 +116,6 @@ export async function listGitProcesses(): Promise<GitProcess[]> {
     env: getNeutralLocaleEnvironment(),
     timeoutMs: 2000,
   });
-  // Throws an error, because an empty list would mean that no git process is running.
   if (code !== 0)
     throw new Error(`The running git processes could not be listed (${failure ?? code}).`);
   return parseGitProcesses(stdout.toString()).filter(({ command }) => !locksNothing(command));

@@ -127,8 +127,7 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
   // and never be completed.
   { key: 'gc.autoDetach', value: 'false' },
   { key: 'maintenance.autoDetach', value: 'false' },
-  // Sets the editor in git's settings instead of an environment variable, so that a command can still choose another
-  // editor.
+  // Accepts the steps of an interactive rebase without opening an editor.
   { key: 'sequence.editor', value: 'true' },
   ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];

@@ -4,10 +4,6 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { bootstrapGitEnvironment } from './git-environment';
 
-/**
- * Installs the start script that the build creates for git. It runs the git at `realGitPath`, or else the system's git.
- * Returns the script's path.
- */
 export async function installGitWrapper(folder: string, realGitPath?: string): Promise<string> {
   const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
   const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');

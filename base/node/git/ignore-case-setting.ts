@@ -19,7 +19,6 @@ export async function correctIgnoreCaseSetting(
   const settings = await readFileIfPresent(join(await resolveCommonGitFolder(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
-  // Ignores the error, because another chat may be changing the same setting at this moment.
   await runGit(correct, checkout, gitOptions).catch((error) =>
     console.warn('[git]', getErrorMessage(error)),
   );

@@ -30,7 +30,6 @@ export async function fetchSubmoduleCommitIfMissing(
     }
     // Checks for the commit even after a failed fetch, which may have fetched it anyway.
     if (await hasCommit()) return true;
-    // Stops after a failed fetch, because a second one would probably fail for the same reason.
     if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
@@ -91,7 +90,6 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // A submodule commit that the user has staged isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
   const arrival = await readCheckoutTime(folder, current);

@@ -25,8 +25,8 @@ export const parseGitSettings = (listing: string): GitSetting[] =>
   });
 
 /**
- * Returns the last value of a setting, because git ignores earlier ones. The key must be in lower case, except for a
- * name in the middle, as in `branch.Main.remote`.
+ * Returns the last value of a setting, which is the one that git uses. The section and the variable in `key` must be in
+ * lower case.
  */
 export const findSettingValue = (
   settings: readonly GitSetting[],
@@ -58,5 +58,4 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
     return path ? [{ path, branch, head, isBare: has('bare'), isLocked: has('locked') }] : [];
   });
 
-/** Removes `refs/heads/` from the name of a branch. Git's own short names are different if a tag has the same name. */
 export const getBranchName = (ref: string): string => ref.replace(/^refs\/heads\//, '');

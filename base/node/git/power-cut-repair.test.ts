@@ -62,8 +62,7 @@ beforeEach(async () => {
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
   chat = join(getWorktreesFolder(project), 'vostrel-red-cup');
   await runGit(['worktree', 'add', '-q', '-b', 'vostrel/red-cup', chat], project);
-  // Makes the repository older than the last start of the computer. A newer one can't have been damaged by a power cut,
-  // so it isn't checked.
+  // Makes the repository older than the computer's last start, because newer repositories aren't checked for damage.
   for (const name of ['description', 'worktrees/vostrel-red-cup/commondir']) {
     await utimes(join(project, '.git', name), 1, 1);
   }

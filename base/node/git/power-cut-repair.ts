@@ -12,11 +12,9 @@ import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } f
 import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
-/** The name of the file that contains the message about a repair until the chat's agent has read it. */
 const NOTE_FILE = 'vostrel-mended';
 /** The messages about repairs that the user hasn't seen yet, by git folder. */
 const notesForUser = new Map<string, string>();
-/** The name of the file that records the start time of the computer at the last successful check of a checkout. */
 const CHECK_RECORD_FILE = 'vostrel-whole';
 /**
  * The tolerance for the computer's start time. Clocks are corrected by small amounts all the time, and no computer
@@ -76,7 +74,6 @@ async function createCompletenessCheck(git: Git, common: string) {
   return { projectCommit, isComplete };
 }
 
-/** Returns the last complete commit of a chat's branch, or null if there is none. */
 async function findLastCompleteCommit(
   git: Git,
   gitFolder: string,
@@ -98,7 +95,6 @@ async function findLastCompleteCommit(
   return null;
 }
 
-/** Resets a chat's branch to its last complete commit, and returns that commit. Returns null if this isn't possible. */
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
   const common = await resolveCommonGitFolder(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
@@ -136,7 +132,6 @@ async function removeDamagedRemoteBranches(git: Git, common: string, lacksObject
     const file = join(entry.parentPath, entry.name);
     if (!entry.isFile() || file.endsWith('.lock')) continue;
     const commit = (await readFileIfPresent(file))?.trim();
-    // Skips references to other branches, such as `origin/HEAD`.
     if (commit === undefined || commit.startsWith('ref: ')) continue;
     const isIntact = lacksObjects ? await isComplete(commit) : COMMIT.test(commit);
     if (isIntact) continue;
@@ -184,9 +179,8 @@ interface StartTimes {
 }
 
 /**
- * After a power cut, a recently written file can have the right size and times, but contain only zeros. Git compares
- * the content of a file only if the file is newer than the index. So this function gives the index an earlier time
- * while `check` runs.
+ * Runs `check` while the index has an earlier modification time, so that git compares the content of files. After a
+ * power cut, a file may contain only zeros although its size and times are right.
  */
 async function withContentComparison<Result>(
   index: string,
@@ -229,7 +223,6 @@ function* findDamagedFiles(
     ];
     const size = Number(entryFields[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
-    // Even if its times are equal, a file may have changed if it was written at the same moment as git's index.
     const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
     if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
     else if (isUntouched) sameSize.push([name, size]);
@@ -289,8 +282,8 @@ async function repairCheckout(
   if (note || !isIndexWhole) {
     await removeStaleLocksInGitFolder(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
-    // Restores the marks of files that a sparse checkout leaves out. Without them, these files would count as deleted.
-    // In other checkouts, this command fails, which does no harm.
+    // Marks the files that a sparse checkout leaves out, because git would otherwise treat them as deleted. In other
+    // checkouts, this command fails without any effect.
     await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
     note ||= `A power failure damaged the staged changes in ${basename(folder)}. They are now unstaged. Your files did not change.`;
@@ -298,8 +291,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // Compares the content of files only in a chat's worktree. In a large project folder, this would take too long, and
-  // Vostrel already makes sure that its changes there are on the disk.
+  // Compares the content of files only in a chat's worktree, because this would take too long in a large project
+  // folder.
   const restoredCount = await (isChatWorktree(folder)
     ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());
@@ -347,7 +340,6 @@ export async function repairCheckoutAfterPowerCut(folder: string): Promise<void>
   const repair =
     checksByGitFolder.get(gitFolder) ??
     checkAfterStart(folder, gitFolder).catch((error) =>
-      // Ignores the error, because the next git command will fail with a better message.
       console.warn(`Could not check ${folder} for damage:`, error),
     );
   checksByGitFolder.set(gitFolder, repair);
@@ -355,7 +347,8 @@ export async function repairCheckoutAfterPowerCut(folder: string): Promise<void>
 }
 
 /**
- * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
+ * Returns the message for the user about damage that was repaired in a checkout, or an empty string if there is none.
+ * Each message is returned only once.
  */
 export function describeCheckoutRepairToUser(folder: string): string {
   const gitFolder = findGitFolder(folder) ?? '';

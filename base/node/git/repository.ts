@@ -19,18 +19,12 @@ function describeLostWorktree(folder: string): string {
   return `The repository of this worktree does not exist: ${folder}${advice}`;
 }
 
-/**
- * Returns why a checkout can't be used anymore, or null if it can. A chat's worktree can't be used if the worktree or
- * the project folder was deleted, even if a folder with the same name exists again, for example because a program was
- * still running there.
- */
+/** Returns why a checkout can't be used anymore, or null if it can. */
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const gitEntry = join(folder, '.git');
   const status = lstatSync(gitEntry, { throwIfNoEntry: false });
   if (!status) return isWorktree || isChatWorktree(folder) ? describeLostWorktree(folder) : null;
-  // In worktrees and submodules, `.git` is a file with the path of their git folder. Other checkouts need no further
-  // check.
   if (!status.isFile()) return null;
 
   // The `.git` file or `HEAD` may be empty if the power failed soon after the worktree was created. Such a worktree

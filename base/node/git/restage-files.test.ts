@@ -76,8 +76,7 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
   });
 
   await commitAndKill('other.html');
-  // Runs `git reset` with a date in the next second. Git records only whole seconds, so the reset could otherwise seem
-  // to be older than the saved list of staged files.
+  // Gives the reset a date in the next second, because git records times only in whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restageFilesAfterKilledProcess(chat);

@@ -29,7 +29,6 @@ const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
 
-/** Stages the versions of files in `entries`, except for files that the index already contains. */
 async function stageMissingFiles(
   folder: string,
   entries: readonly string[],
@@ -48,9 +47,8 @@ async function stageMissingFiles(
 }
 
 /**
- * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty, so that they can be unstaged
- * temporarily. The returned function stages the missing files again. If this process is killed before that,
- * `restageFilesAfterKilledProcess` does it.
+ * Saves the staged versions of `paths`, or of all files if `paths` is empty, before they are unstaged temporarily. The
+ * returned function stages them again.
  */
 export async function saveStagedFilesToRestoreLater(
   root: string,
@@ -78,17 +76,12 @@ export async function saveStagedFilesToRestoreLater(
   };
 }
 
-/**
- * Returns whether the process that has unstaged the files is still running, and will stage them again itself. After a
- * restart of the computer, another process may have the same ID, so the age of the note is checked too.
- */
 async function isStillPending(note: string, processId: number): Promise<boolean> {
   if (processId === process.pid) return pendingNotes.has(note);
   const { mtimeMs } = await stat(note);
   return isProcessAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
 }
 
-/** Returns whether the user has run `git reset` since the files were unstaged. */
 async function wasReset(gitFolder: string, note: string): Promise<boolean> {
   const { mtimeMs } = await stat(note);
   const log = (await readFileIfPresent(join(gitFolder, 'logs/HEAD'))) ?? '';
@@ -108,7 +101,8 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
-  // If a file has been committed in the meantime, staging it again could bring it back after the user has deleted it.
+  // Files that were committed in the meantime aren't staged again, because this could restore files that the user has
+  // deleted.
   const committedFiles = new Set(
     await runGitAndSplitOutputAtNul(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
@@ -144,7 +138,6 @@ export async function restageFilesAfterKilledProcess(folder: string): Promise<vo
       }
     }
   } catch (error) {
-    // Ignores the error, because the next call tries again.
     console.warn(`[git] Could not stage the files in ${folder} again yet:`, error);
   }
 }

@@ -30,10 +30,7 @@ export interface CommandOptions {
  * waiting for the result.
  */
 export const GIT_TIMEOUT_MS = 60_000;
-/**
- * How long git may wait for the user, who may have to find a security key or to sign in on a web page. Git is checked
- * only once in each interval of this length, so it may wait up to twice as long.
- */
+/** How long git may wait for the user, who may have to find a security key or sign in on a web page. */
 export const USER_RESPONSE_TIMEOUT_MS = 60_000;
 const DEFAULT_OUTPUT_BYTES = 1024 * 1024;
 

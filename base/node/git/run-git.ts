@@ -86,8 +86,8 @@ export async function runGit(
     throw new GitUnanswered(`${message}\n[git output truncated]`);
   }
   const ErrorClass = result.failure ? GitUnanswered : Error;
-  // After a failed push, adds the standard output to the error. It contains only the output of the hook, where test
-  // runners report failures.
+  // After a failed push, adds the standard output to the error, because it contains the messages of git hooks, such as
+  // failed tests.
   const cause = args[0] === 'push' ? result.stdout.toString() : undefined;
   throw new ErrorClass(message || describeRunFailure('Git', result), { cause });
 }

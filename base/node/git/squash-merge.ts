@@ -123,10 +123,7 @@ export async function isSquashMergeNewerThanMergeBase(
   return newerCommonCommit === '';
 }
 
-/**
- * After a squash merge, git would merge the same commits again. To prevent this, returns a base commit that also has
- * them as a parent.
- */
+/** Returns a merge base that includes the commits of the last squash merge, so that git doesn't merge them again. */
 async function createBaseAfterKnown(
   repository: RepositoryForMerge,
   merge: MergedCommits,

@@ -15,8 +15,8 @@ const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
 /**
- * Calls `removeStaleLocks` until the lock is gone. The first calls may keep the lock if a process on this computer is
- * running `git clone`, because that process could be working in this repository.
+ * Calls `removeStaleLocks` until the lock is gone, because any running `git clone` on this computer can delay the
+ * removal.
  */
 const expectLockRemoved = () =>
   vi.waitFor(async () => {

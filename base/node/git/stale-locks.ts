@@ -29,7 +29,6 @@ function isRecent(lock: string): boolean {
  * commit keeps its lock while the user writes the message.
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
-  // Without a deadline, the loop might never end, because git may keep creating new locks.
   const deadline = Date.now() + GRACE_PERIOD_MS;
   while (isRecent(lockPath) && Date.now() < deadline) await sleep(POLL_INTERVAL_MS);
   const createdAt = readLockTime(lockPath);

@@ -69,8 +69,8 @@ export async function findSubmoduleThatWouldLoseWork(
 }
 
 /**
- * Finds a new staged file that git would unstage. For example, this happens to `docs/a.txt` if the new commit contains
- * a file called `docs`.
+ * Finds a new staged file that would be lost because the new commit contains a file with the same name as the staged
+ * file's folder.
  */
 async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
@@ -89,7 +89,7 @@ async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
-    // Also checks the parent folders: to create `docs/a.txt`, git would delete an ignored file called `docs`.
+    // Also checks the parent folders, because git would delete an ignored file called `docs` to create `docs/a.txt`.
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;
@@ -111,7 +111,7 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
   let from = isSwitch ? head : await read('merge-base', head, commit);
-  // Compares the files with an empty folder if the branches have unrelated histories, and thus no common commit.
+  // Uses the empty tree as the base if the branches have no common commit.
   if (!from) from = await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' });
 
   const added = new Set(await listChanged(root, [from, commit], 'A'));

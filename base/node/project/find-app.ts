@@ -80,8 +80,8 @@ export async function findAppServerOrStaticPages(
   }
   for (const folderPattern of pageFolders) {
     if (folderPattern === '') {
-      // The index.html in the top folder can't be published as it is if Eleventy builds the pages from it, or if the
-      // pages need a server.
+      // The `index.html` in the top folder can't be published if it is only a source file for Eleventy, or if it needs
+      // a server.
       const isIncomplete =
         packages.includes('@11ty/eleventy') || (await findNonStaticServer(projectFiles));
       if (isIncomplete) continue;
@@ -139,10 +139,7 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
     : findAppServerOrStaticPages(builtFiles, FALLBACK_FOLDERS);
 }
 
-/**
- * Finds the app in a project that has been built. With `keepNextDevCommand`, `next dev` stays in the start
- * script. By default, the production server replaces it.
- */
+/** Finds the app in a project that has been built. */
 export async function findAppToPublish(
   projectFiles: ProjectFiles,
   filesWrittenByBuild: ProjectFiles,
@@ -152,7 +149,6 @@ export async function findAppToPublish(
   const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
-  // A start script that is only meant for previews is used only if the build has created no app.
   const builtApp = await findAppInBuild(projectFiles, filesWrittenByBuild);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };
@@ -168,10 +164,7 @@ const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
-/**
- * Returns whether a Qwik project lacks the server that it needs, as new ones do. Their "start" script only serves the
- * project during development, and their build creates no pages.
- */
+/** Returns whether a Qwik project has no production server yet. New Qwik projects only have a development server. */
 export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
   const manifest = await readPackageManifest(files);
   if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;

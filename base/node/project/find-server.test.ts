@@ -57,7 +57,6 @@ it.each([
 });
 
 it.each([
-  // A server that only delivers the files of the page.
   [
     'server.js',
     express("app.use('/css', app.static('css')); app.get('/', show); app.get('/a.js', a)"),

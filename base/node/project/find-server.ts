@@ -81,7 +81,6 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // Serverless functions don't listen on a port, so they are recognized by code that creates a response.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,

@@ -49,7 +49,7 @@ async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<Monor
 /** The changes to the package.json in a monorepo's top folder that are necessary to publish one of its packages. */
 interface RootAdvice {
   scripts: Record<string, string>;
-  /** The folder of the package whose pages the server has to deliver. */
+  /** The folder of the frontend package, if the published server also has to serve its pages. */
   pages?: string;
 }
 

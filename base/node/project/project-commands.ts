@@ -44,7 +44,6 @@ const INSTALL_COMMANDS: Record<PackageManager, string> = {
 const INSTALL_MANAGER = 'npm install --no-save --no-package-lock --no-audit --no-fund';
 
 const NEXT_DEV = 'next dev';
-/** Matches `next dev` with its options. `next start` lacks most of them, and finds the port in PORT by itself. */
 const NEXT_DEV_WITH_OPTIONS =
   /\bnext dev\b(?:\s+(?:-[pH]|--port|--hostname)[\s=]*(?:"[^"]*"|[^\s"'&|;]+)|\s+-[\w-]+)*/g;
 

@@ -21,7 +21,6 @@ export type ConnectionAddresses = Pick<
   'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'
 >;
 
-/** The prefix of IPv4 addresses in the IPv6 table. */
 const IPV4_PREFIX = '0000000000000000FFFF0000';
 
 /**
@@ -75,7 +74,7 @@ export function createOwnerLookupForConnectedProgram(
     const [rowFromAddresses = ''] = table.slice(position + 1).split('\n', 1);
     const columns = rowFromAddresses.split(/\s+/);
     const [owner, inode] = [columns[6], columns[8]];
-    // If the inode is 0, no program uses the socket. The connection table then wrongly names root as its owner.
+    // If the inode is 0, no program uses the socket, and the listed owner is wrong.
     if (inode === '0') return 'nobody';
     return owner === '0' || Number(owner) === currentUserId ? 'self' : 'other-user';
   };

@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
 
-/** A socket that listens for connections, with one of the processes that hold it. */
 export interface PreviewListener {
   /** The process ID, or 0 if the system doesn't show it. */
   pid: number;

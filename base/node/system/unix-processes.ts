@@ -5,10 +5,6 @@ import { hasExited, type PreviewListener, type PreviewProcessManager } from './o
 
 type UnixFunctions = Pick<PreviewProcessManager, 'ownsListeners' | 'terminatePreviewProcessTree'>;
 
-/**
- * Creates those functions for finding and ending processes that are the same on Linux and macOS. `parentOf` returns the
- * ID of a process's parent, or 0 if it is unknown.
- */
 export function createUnixProcessManager(
   getParentId: (pid: number) => Promise<number>,
 ): UnixFunctions {
@@ -34,8 +30,8 @@ export function createUnixProcessManager(
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // If the child has ended but its ID is in use, the ID belongs to a new process. The system reuses an ID only
-      // after the whole process group has ended, so there is nothing left to end.
+      // If another process now has this ID, the whole process group has ended, because the system doesn't reuse the ID
+      // earlier.
       if (hasExited(child) && isProcessAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

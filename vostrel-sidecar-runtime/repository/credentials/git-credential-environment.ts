@@ -6,8 +6,8 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
 /**
- * Returns the git settings that make another spelling of the repository's URL work like the canonical URL. Throws an
- * error if it is the URL of another repository.
+ * Returns git settings that replace `spelling` with the repository's canonical URL. Throws an error if `spelling` is
+ * the URL of another repository.
  */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
   const { protocol, host, pathname, href } = canonical;
@@ -24,7 +24,7 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   const sshUrls = [`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`];
   if (sshUrls.includes(spelling)) return [{ key: `url.${href}.insteadOf`, value: spelling }];
 
-  // GitHub ignores the case of repository names, but git doesn't, so git needs a rule for this spelling.
+  // GitHub ignores upper and lower case in repository names, but git's setting `insteadOf` doesn't.
   const httpsUrl = getGitHubHttpsAddress(spelling)?.toLowerCase();
   const equalUrl = [href, urlWithoutSuffix].find((url) => url.toLowerCase() === httpsUrl);
   if (!equalUrl) throw failure;

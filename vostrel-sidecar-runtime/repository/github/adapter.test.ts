@@ -31,7 +31,6 @@ afterAll(async () => {
   await github.stop();
 });
 
-/** Uses a new client for each test, because the desktop also creates one for each operation. */
 beforeEach(() => {
   github.afterRequest = () => undefined;
   const repository = github.repositories.get(REPOSITORY);

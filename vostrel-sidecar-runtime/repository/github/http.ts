@@ -87,7 +87,7 @@ function toFailure({ status, headers }: Response): RepositoryFailure {
 
 const isInDoubt = (status: number) => status < 400 || status === 408 || status >= 500;
 
-/** Marks an error to show that the write request hasn't changed anything. */
+/** Marks the error of a write request that hasn't changed anything on GitHub. */
 function asNotStarted(error: unknown): unknown {
   if (!(error instanceof RepositoryFailure)) return error;
   const { code, message, detail } = error;

@@ -12,7 +12,7 @@ import type { GitHubRepositoryHttp } from './http';
 
 /** The rules for merges into a branch. */
 export interface MergePolicyEvidence {
-  /** Whether the branch's rules apply to everyone, so that neither this account nor a GitHub App can bypass them. */
+  /** Whether no account or GitHub App can bypass the branch's rules. */
   bypassSafe: boolean;
   queueRequired: boolean;
   reviewRequired: boolean;
@@ -62,8 +62,8 @@ const nullOnError = <Value>(promise: Promise<Value>): Promise<Value | null> =>
   promise.catch(() => null);
 
 /**
- * Reads the rules for merges into a repository's branches. Returns null if GitHub's responses are incomplete or
- * contradictory, in which case nothing may be merged.
+ * Reads the rules for merges into a repository's branches. If GitHub's responses are incomplete or contradictory, the
+ * result is null, and nothing may be merged.
  */
 export class GitHubRepositoryPolicy {
   private readonly rulesOf = once((branch) => this.readRules(branch));

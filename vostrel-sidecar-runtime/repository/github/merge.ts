@@ -109,8 +109,8 @@ async function proveMerge(
 
   const [parent] = parentCommits;
   if (parent === baseBefore) return mergeCommit;
-  // If other pull requests were merged in the meantime, the parent of the merge commit is newer than `baseBefore`. In
-  // this case, checks that the parent contains `baseBefore`.
+  // If other pull requests were merged in the meantime, the merge commit has a newer parent than `baseBefore`. This
+  // parent must contain `baseBefore`.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
   const { status, merge_base_commit } = record(await http.json(path));
   const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;
