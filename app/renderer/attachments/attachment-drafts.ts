@@ -176,7 +176,6 @@ export class AttachmentDrafts implements AccountDraft {
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
-      // Leaves out files that were rejected, because they would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }

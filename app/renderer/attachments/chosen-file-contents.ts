@@ -12,7 +12,7 @@ export class ChosenFileContents {
       await writing.write(file);
       await writing.close();
     } catch {
-      // A failed copy is ignored, because the user can still send the original file.
+      // The copy is only needed after a restart. The user can still send the file now.
     }
   }
 

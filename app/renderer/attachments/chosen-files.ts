@@ -34,7 +34,6 @@ export function getUploadedFile({
 }: ComposerFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
-  // The uploads of pasted texts and screenshots aren't stored, because these files are uploaded again after a restart.
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
   return { conversationId, attachment, isNamed };

@@ -81,7 +81,6 @@ it('accepts files up to 10 MB', async () => {
   ]);
 });
 
-/** Simulates a cloud service that accepts every file, and records which files were deleted. */
 function playStore() {
   let uploads = 0;
   vi.spyOn(cloudApi, 'uploadAttachment').mockImplementation(async (_, { name, size, type }) => ({

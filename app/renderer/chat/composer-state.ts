@@ -8,7 +8,7 @@ export interface PageFacts {
   /** The loading error that the user has dismissed. */
   dismissedError: string | null;
   isLoading: boolean;
-  /** Whether the chat's messages haven't been loaded yet, so that it is unknown whether the chat is empty. */
+  /** Whether the chat's messages haven't been loaded yet. */
   isUnread: boolean;
   /** Whether a turn is running or being prepared. */
   isActorActive: boolean;

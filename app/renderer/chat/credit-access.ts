@@ -25,7 +25,6 @@ export interface CreditAccess {
   providers: ProviderAvailability;
 }
 
-/** Marks all models that are paid by the cloud service, and their providers, as available. */
 function withPaidModels(
   ownProviders: ProviderAvailability,
   paidModels: ReadonlySet<string>,

@@ -130,7 +130,7 @@ export async function moveLatestQueuedMessageToComposer(
   const isRemoved = await removeFromQueue(message, inputs);
   if (!isRemoved) return null;
 
-  // Checks again, because the user may have changed the composer in the meantime.
+  // The user may have added files or context items since the last check.
   await ensureRoomInComposer(message, files, inputs);
   // If the user has left the chat, the message stays saved in `record`, and is restored when they open the chat again.
   if (inputs.isGone()) return null;

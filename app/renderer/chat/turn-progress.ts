@@ -15,7 +15,6 @@ export interface TurnFacts {
 
 const UNFINISHED: readonly unknown[] = [null, 'pending', 'streaming'];
 
-/** Returns whether messages of the running turn are still being loaded and the transcript shows no growing answer. */
 export function isLoadingTurnMessages(facts: TurnFacts): boolean {
   const { stoppableCommandId, activeAssistantMessageId, access } = facts;
   const isGrowingAnswer = (row: TranscriptRow) => {

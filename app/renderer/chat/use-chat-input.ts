@@ -149,8 +149,6 @@ export function useChatInputProps(inputs: ChatInputDependencies) {
   // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.
   const input: ChatInputProps = {
     ...handlers,
-    // Whether the prompt can be sent during a turn. Prompts with annotations can't, because their screenshots must be
-    // uploaded first.
     isSteerReady:
       chat.isActiveTurnReadyToSteer &&
       pills.contextPills.every(({ kind }) => kind !== 'browser_annotation'),

@@ -25,10 +25,6 @@ const createStyle = ({ clearance, offset }: ReturnType<typeof calculateOverlayOf
 /** The height of an empty composer. */
 const USUAL_HEIGHT = 110;
 
-/**
- * The last calculated CSS properties. The next chat starts with them: its controls usually have the same height, so it
- * doesn't have to be rendered twice.
- */
 let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
@@ -40,7 +36,6 @@ const QUESTION = '.permission-request-card';
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
   let previousClearance = 0;
-  /** The combined height of the transcript and the controls while the permission request was visible. */
   let heightWithRequest: number | null = null;
   return (clearance: number, hasRequest: boolean, isWorking: boolean) => {
     if (!thread) return;

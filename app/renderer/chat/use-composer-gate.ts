@@ -36,7 +36,6 @@ function useSendFacts(
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
   const canEnableCredits = credits.billing?.wallet_spend_mode === 'user_choice';
-  // Whether credits may be able to pay for the selected model, but the balance or the list of models isn't known yet.
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;

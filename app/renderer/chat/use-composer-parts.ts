@@ -137,8 +137,6 @@ export function useComposerState(inputs: ComposerStateInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // Whether the chat's model is known. It is unknown if the chat could not be loaded, and no warning about the model is
-  // shown then.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

@@ -18,10 +18,9 @@ export function useFocusComposerWhenFocusedControlDisappears(
   }, [controlsAboveComposer, focusComposer]);
   return {
     onFocus({ target }: FocusEvent) {
-      // Ignores the composer, because it manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // Browsers don't send this event when the focused element is removed, so the user has moved the focus elsewhere.
+    // React doesn't call this when the focused element is removed.
     onBlur() {
       focused.current = null;
     },

@@ -17,7 +17,6 @@ interface LatestUserTurnInputs {
   isActorBusy: boolean;
 }
 
-/** Publishes the latest prompt, from which the sidebar takes the name of a chat without a title. */
 export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { channel, rows, commandsById } = inputs;
   const { conversationId, chatSessionKey, projectId } = inputs.chat;

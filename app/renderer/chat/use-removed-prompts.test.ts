@@ -11,7 +11,6 @@ let self = 'ann';
 const author = (id: string) => ({ label: id, isSelf: id === self });
 
 it("offers to restore the user's queued prompts that another person has removed", async () => {
-  /** Never resolves, as if the files of the prompt were still being restored. */
   const restorePromptToComposer = vi.fn(
     (_command: { content: string }) => new Promise<void>(() => {}),
   );

@@ -12,7 +12,6 @@ export function useOfferToResendPrompt(
   providers: ProviderAvailability,
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
-  // Collaborators aren't asked to send a prompt again, because only the host can connect an AI provider.
   const row = runtime.isCollaboratorConversation ? undefined : findLatestUserRow(liveRows);
   const commandId = row?.clientMessageId;
   const prompt = row?.content.trim() || null;

@@ -12,7 +12,7 @@ const NO_MODELS = 'The list of models could not be loaded. Check your connection
 /** Delays the prompts of a chat page until they can be sent. */
 export function useWaitBeforeSending(hasModel: boolean, areModelsKnown: boolean) {
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
-  // Releases waiting prompts when the page is closed. Otherwise, they would wait forever.
+  // When the page is closed, resolves all pending calls of `waitUntilSendable`.
   useEffect(() => () => store.publish({}), [store]);
   const modelsArrival = usePromiseResolvedWhenTrue(areModelsKnown);
   return {

@@ -53,7 +53,6 @@ export interface ChatInputProps {
   isPermissionModeSaving?: boolean;
   /** Whether the user can't change the model and the permission mode at the moment. */
   hostControlsDisabled?: boolean;
-  /** Whether the chat runs on another person's computer. */
   isForHost?: boolean;
 
   contextPills?: ContextPill[];

@@ -35,7 +35,6 @@ export interface ComposerStatus extends ComposerConditions {
   hasReadyAttachments: boolean;
   freeSlots: number;
   hasContent: boolean;
-  /** Whether the prompt can be sent once the previous prompt has been accepted. */
   isReadyToSend: boolean;
   /** Why the prompt can't be sent; undefined if it can. */
   sendRefusal: string | undefined;

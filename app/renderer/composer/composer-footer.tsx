@@ -3,7 +3,6 @@ import { ContextMeter } from './models/context-meter';
 import type { ContextUsage } from './settings/context-usage';
 
 interface ComposerFooterProps {
-  /** The bar that shows where the chat runs. */
   children?: ReactNode;
   contextUsage?: ContextUsage | null;
   draft: string;

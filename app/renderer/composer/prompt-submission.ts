@@ -26,7 +26,7 @@ export interface PromptSubmissionInputs {
 export interface PromptSubmitter {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
-  /** Sends several prompts. The draft must begin with their texts. */
+  /** Sends these texts as separate prompts, if the draft begins with them. */
   submitSoon(texts: string[]): void;
   /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
@@ -69,7 +69,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     pendingCount += prompts.length;
     composer.onBusyChange(true);
     for (const { text } of prompts) composer.onStart(text);
-    // The draft must be changed first, because sending the first prompt of a new chat moves the draft.
+    // Must run before `deliver`, which may create a chat and move the draft to it.
     composer.leaveInDraft(rest);
     for (const prompt of prompts) void deliver(prompt);
   }

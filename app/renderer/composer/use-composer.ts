@@ -96,7 +96,7 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // `write` would lose the message if the user has left the chat in the meantime.
+      // `leave` also works if the user has opened another chat in the meantime.
       if (message) leave(insertQueuedMessageBeforeNewText(read(), before, message));
     };
 
@@ -112,8 +112,8 @@ export function useComposer(props: ChatInputProps) {
       focusSoon,
       send: () => submission.submit(),
       /**
-       * Inserts the text that the user typed before the chat appeared, and sends its prompts. If the chat already has a
-       * draft, nothing is sent, because the user couldn't see the draft when pressing Enter.
+       * Inserts the text and submits the prompts that the user typed while the chat was loading. If the chat already
+       * had a draft, submits nothing.
        */
       take(earlyText: TypeAheadText) {
         const draft = read();
@@ -225,7 +225,6 @@ export function useComposer(props: ChatInputProps) {
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);
     }
-    // Ends the listener below, which waits until the open menu or dialog is closed.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;

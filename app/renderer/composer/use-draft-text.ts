@@ -9,11 +9,10 @@ export interface DraftText {
   /** The text as the editor last reported it. */
   text: string;
   isBlank: boolean;
-  /** Returns whether the field contains text. Unlike `read`, doesn't report changes to the page. */
   hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
-  /** Replaces the text of the draft, even if the text field is no longer shown. */
+  /** Like `write`, but also works when the text field is no longer shown. */
   leave(text: string): void;
   onChange(text: string): void;
   onBlankChange(isBlank: boolean): void;

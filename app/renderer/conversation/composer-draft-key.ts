@@ -14,10 +14,7 @@ export interface ComposerChat {
 export interface DraftStorageKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
-  /**
-   * Returns the current key, which changes when a new chat gets its conversation. Use this key to restore a prompt that
-   * could not be sent.
-   */
+  /** Use this instead of `key` after an `await`, because the key changes when a new chat is created. */
   latest(): string;
 }
 

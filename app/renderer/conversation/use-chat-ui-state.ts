@@ -5,7 +5,6 @@ import type { TranscriptRow } from './rows/transcript-row';
 
 interface ChatUiState {
   error: string | null;
-  /** Rows that represent a prompt until its conversation contains it. */
   preparingMessages: TranscriptRow[];
 }
 
@@ -21,10 +20,6 @@ const EMPTY: ChatUiState = { error: null, preparingMessages: [] };
 
 const SHOWN_ELSEWHERE = ['title', 'permission_mode', 'metadata'] as const;
 
-/**
- * Stores the errors and temporary rows of a chat page. Reports changes of the conversation that other parts of the
- * window also show, such as its title.
- */
 export function useChatUiState({
   conversationId,
   conversation,

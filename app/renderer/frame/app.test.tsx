@@ -50,7 +50,7 @@ afterEach(() => {
 
 /** Returns how often the sidebar and the chat are rendered because of a change. */
 async function countRendersFor(change: () => void) {
-  // Waits for pending updates, so that they aren't counted.
+  // Flushes pending updates, so that only renders caused by `change` are counted.
   await act(async () => {});
   const before = { ...renders };
   act(change);

@@ -98,9 +98,7 @@ export function PageTransition({
         typeAheadText.current = null;
       }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
-      // Whether the focus is in an open dialog or menu, where it has to stay.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
-      // Whether this is a new window, in which the user hasn't moved the focus yet.
       const isFirst = drawnSession === null && document.activeElement === document.body;
       if (hasKeyboard || isFirst || (focusesTextField && !isElsewhere))
         typeAheadField.current?.focus();

@@ -2,10 +2,6 @@ import { useState } from 'react';
 import type { Project } from '../services/cloud/projects/project';
 import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 
-/**
- * Provides the user's projects to the whole window. The sidebar loads them and reports them through the returned
- * callbacks.
- */
 export function useProjectsFromSidebar() {
   const [projects, setProjects] = useState<readonly Project[] | null>(null);
   const [isWorkspaceEmpty, setIsWorkspaceEmpty] = useState<boolean | null>(null);

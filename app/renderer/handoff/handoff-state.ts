@@ -97,10 +97,6 @@ const ACTION_TEXTS = {
   return: { phase: 'resuming_local', message: 'Fetching the saved GitHub commit…' },
 } as const;
 
-/**
- * Returns what the chat shows about its move between this computer and the cloud. While this window performs the move,
- * its own texts replace those from the cloud service.
- */
 export function getDisplayedChatHandoff(state: HandoffState): DisplayedChatHandoff {
   const { record, action, preview, readiness } = state;
   const actionTexts = action && ACTION_TEXTS[action];

@@ -53,7 +53,6 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
     return isMerged || isInCloud ? null : { amount: null, folder, branch: git.branch };
   }
 
-  // If the pull request was merged, only the commits after the merged one count as unmerged.
   const mergedCommit = isMerged ? pullRequest.head_sha : null;
   const work = await withDeadline(
     () => platformService.getUnmergedWork(folder, baseBranch, mergedCommit),

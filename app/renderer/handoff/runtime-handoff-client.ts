@@ -63,7 +63,7 @@ export class RuntimeHandoffClient {
     return this.postHandoffAction(conversationId, 'resume-local', request, fallback);
   }
 
-  /** Returns null if the conversation was never handed off. */
+  /** Returns null if the conversation was never moved between this computer and the cloud. */
   async getStatus(
     conversationId: string,
     signal?: AbortSignal,

@@ -1,7 +1,6 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
 import { createHandoffState, getDisplayedChatHandoff } from './handoff-state';
 
-/** The state of a conversation's handoff, with the actions that the chat can start. */
 export interface RuntimeHandoffView {
   /** Whether it is still being determined where the conversation runs. */
   locationPending: boolean;

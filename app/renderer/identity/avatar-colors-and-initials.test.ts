@@ -18,7 +18,7 @@ it.each([
   expect(initialsOf(text)).toBe(initials);
 });
 
-// The hash of this text is -2³¹, whose absolute value doesn't fit into a signed 32-bit integer.
+// A text with the lowest possible 32-bit hash, -2³¹.
 const lowest = 'polygenelubricants';
 
 it('assigns the same color and gradient to the same text', () => {

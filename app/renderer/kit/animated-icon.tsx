@@ -24,7 +24,7 @@ export type AnimatedIconProps = {
   animated?: boolean;
   className?: string;
   'aria-hidden'?: boolean;
-  /** An icon with a `ref` doesn't animate on hover, because its parent component starts the animation. */
+  /** Passing a `ref` turns off the hover animation. The parent component must start the animation itself. */
   ref?: Ref<AnimatedIconHandle>;
 };
 

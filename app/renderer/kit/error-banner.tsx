@@ -46,7 +46,6 @@ function useTitleWraps(
     let titleWrap = unmeasuredTitle;
 
     const titleWraps = () => {
-      // Measures the title in the layout for short titles, even if the banner currently uses the one for long titles.
       const currentLayout = root.dataset.multiline;
       root.dataset.multiline = 'false';
       const wraps = exceedsOneLine(text.getBoundingClientRect().height, getComputedStyle(text));

@@ -4,20 +4,12 @@ const stops =
 /** Describes where the focus was, so that a nearby element can get it if the focused element no longer exists. */
 export type FocusRestorePoint = {
   element: HTMLElement;
-  /**
-   * The ancestors of the element, the innermost first. `index` is the position of the child that contains the element.
-   */
   path: { parent: Element; index: number }[];
-  /** For an element in a menu or dialog: where the focus was before that menu or dialog opened. */
   before: FocusRestorePoint | null;
 };
 
 const placesBeforeOverlay = new WeakMap<Element, FocusRestorePoint | null>();
 
-/**
- * Stores where the focus was before a menu or dialog opened, so that `returnFocusTo` can move it back there if the menu
- * or dialog no longer exists.
- */
 export function storeFocusBeforeOverlay(
   overlay: Element,
   previousFocus: FocusRestorePoint | null,

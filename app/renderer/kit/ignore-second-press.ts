@@ -31,7 +31,7 @@ export function ignoreRepeatedPressOnOtherElements(
       event.stopImmediatePropagation();
     }
   };
-  // `detail` is the number of clicks, or 0 if the event was caused by a key press.
+  // `detail` is 0 for a click that was caused by a key press.
   const eventTypes = detail
     ? (['mousedown', 'click', 'dblclick'] as const)
     : (['keydown'] as const);

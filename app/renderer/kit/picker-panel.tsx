@@ -115,8 +115,8 @@ function Panel({
         // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
-          // Ignores keys in another panel that was opened from this one.
           const { currentTarget: panel, nativeEvent } = event;
+          // React events also bubble from nested popovers, although these are elsewhere in the DOM.
           if (!panel.contains(document.activeElement)) return;
           handleMenuNavigation(panel, nativeEvent);
           handleMenuTyping(panel, nativeEvent);

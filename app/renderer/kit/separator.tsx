@@ -13,8 +13,7 @@ export function Separator({
       data-slot="separator"
       orientation={orientation}
       decorative={decorative}
-      // Hides the element from screen readers. The library only removes the element's role, so they would announce an
-      // empty element.
+      // Hides the separator from screen readers, because the library only removes its role.
       aria-hidden={decorative || undefined}
       className={classNames('separator', className)}
       {...props}

@@ -55,7 +55,7 @@ export function TabIndicator({
 
   return (
     <span
-      // The key replaces the element once its position is known, because it would otherwise slide in from the left.
+      // Creates a new element once the position is known, so that the line doesn't slide in from the left edge.
       key={position ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"

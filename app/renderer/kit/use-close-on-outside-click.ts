@@ -26,7 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // A `click` event follows `pointerup` and must also be ignored, so the listeners are removed after a delay.
+        // Keeps ignoring events until after the `click` event that follows `pointerup`.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

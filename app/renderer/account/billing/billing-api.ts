@@ -17,7 +17,6 @@ export interface BillingPlanOption {
   };
   is_current?: boolean;
   can_purchase?: boolean;
-  /** The ID with which the checkout page finds the plan. */
   lookup_key?: string | null;
   action_label?: string;
   disabled_reason?: string | null;

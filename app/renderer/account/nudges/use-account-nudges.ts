@@ -55,7 +55,6 @@ interface AccountNudgesInputs {
   /** Whether the account has no projects, or null while that is unknown. */
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;
-  /** Whether the user is working in another person's project and uses that person's AI. */
   isOnHostDesktop: boolean;
   openSettings(section: SettingsSectionLink): void;
 }

@@ -94,7 +94,6 @@ export function createPreferencesStore() {
       if (canReplace && isNewest()) adopt(response);
       return response;
     }
-    // Returns false if preferences were saved after this request began, which makes its response outdated.
     const isNewest = createFence(
       () => session,
       () => saves,

@@ -21,10 +21,7 @@ export const keyFields = {
 
 export type KeyProvider = keyof typeof keyFields;
 
-/**
- * Guesses from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, so that they are never
- * sent to another provider.
- */
+/** Returns null for OpenRouter keys, which also begin with `sk-`, so that they aren't sent to OpenAI. */
 export const guessApiKeyProvider = (key: string): KeyProvider | null => {
   const text = key.trim();
   if (text.startsWith('sk-or-')) return null;

@@ -40,7 +40,6 @@ export interface GitContextBarInputs {
    * element changes.
    */
   trailingControls?: ReactNode;
-  /** Reloads the chat, including its messages and where it runs. */
   onMessagesChanged(): Promise<unknown>;
 }
 

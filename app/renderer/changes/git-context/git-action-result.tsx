@@ -11,10 +11,6 @@ interface GitActionResultProps {
   onDismiss(): void;
 }
 
-/**
- * Shows the result of a git action. If the result contains a question about commits, hides it when the branch's commits
- * change or are pushed, because the question is then outdated.
- */
 export function GitActionResult({ outcome, onContinue, onDismiss }: GitActionResultProps) {
   const { ok, nextStep, hasMoreToDo, message } = outcome;
   const { publishState, hasCommitsToPush } = useGitContext().actionView ?? {};

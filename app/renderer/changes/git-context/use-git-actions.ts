@@ -27,7 +27,6 @@ export interface GitActionOutcome {
   message: string;
   /** Whether the action succeeded, but the user still has to do something. */
   hasMoreToDo?: boolean;
-  /** The next step that the user can agree to, if the action was stopped to ask for their consent. */
   nextStep?: GitActionNextStep;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;

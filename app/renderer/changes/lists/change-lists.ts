@@ -124,7 +124,6 @@ export function createChangeListStore() {
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
     shownReadings.set(readingKey, readingNumber);
-    // Keeps the same object for an unchanged list, to avoid rendering it again.
     const shownList = find(checkout)[part];
     if (JSON.stringify(shownList) === JSON.stringify(newList)) return;
     store.publish((all) => ({

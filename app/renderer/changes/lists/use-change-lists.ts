@@ -10,14 +10,9 @@ import {
 
 interface ListingOptions {
   isActive: boolean;
-  /** The git state of the checkout. The changes are read again whenever this is a new object. */
   publishState: GitActionView['publishState'];
 }
 
-/**
- * Returns the changes in the given checkouts, and reads them again when `publishState` changes. Also watches the files
- * of the first checkout, because `publishState` doesn't change when a file is edited a second time.
- */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],
   { isActive, publishState }: ListingOptions,

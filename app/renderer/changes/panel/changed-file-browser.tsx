@@ -46,8 +46,8 @@ interface ChangedFileBrowserProps {
 export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
-  // If no file is selected yet, selects the first one, so that it stays selected when other files are added before it.
   const shownKey = selected ? fileSelectionKey(selected) : null;
+  // Keeps the first file selected when another file is added before it.
   if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);
   if (!selected) return <p className="changes__note">No file changes.</p>;

@@ -172,7 +172,6 @@ it('keeps the selected change open in the changes panel as long as the change ex
   expect(getChangesPanelContent(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
-/** Shows the panel with its header buttons, which are rendered outside of it. */
 function PanelWithHeader(
   place: Pick<ChangesPanelProps, 'projectPath' | 'remoteConversationId' | 'conversation'>,
 ) {

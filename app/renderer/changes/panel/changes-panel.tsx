@@ -134,8 +134,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // Whether the running action creates a pull request. If one already existed when the action started, `create-pr` only
-  // pushes to it.
+  // The `create-pr` action only pushes if the branch already has a pull request.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values

@@ -47,10 +47,6 @@ interface WorktreeSectionProps extends SectionProps {
   pullRequestsOnly: boolean;
 }
 
-/**
- * Shows that a checkout's changes are loading, could not be loaded, or don't exist. `count` is the number of changes
- * and pull requests that the list already shows for this checkout.
- */
 function CheckoutStatusRow({ state, count }: { state: CheckoutState; count: number }) {
   const errors = getCheckoutErrors(state);
   if (isLoading(state)) {

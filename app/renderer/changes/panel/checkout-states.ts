@@ -177,7 +177,6 @@ export const getPullRequestsWithoutCheckout = (
     (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
   );
 
-/** Returns the keys of a checkout's changes and pull requests, and the number of its rows in the list. */
 function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],

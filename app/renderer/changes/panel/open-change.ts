@@ -14,7 +14,6 @@ interface ChangesPanelState {
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
   hasWarning: boolean;
-  /** Whether the chat has been loaded. Before that, a change that can't be found may still be loading. */
   isLoaded: boolean;
   /** Whether the list was visible before. If so, it stays visible while the changes are loaded again. */
   isListed: boolean;

@@ -127,7 +127,6 @@ function findSummary(
   return isAlias || isSameWithoutPort(url, linkedUrl) ? candidate : undefined;
 }
 
-/** Adds the git host's details to the entries. Entries that the host doesn't know stay unchanged. */
 export const addPullRequestSummaries = (
   entries: readonly LinkedPullRequest[],
   summaries: readonly RepositoryPullRequestSummary[],

@@ -29,7 +29,7 @@ const NOT_FOUND =
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/** `create-pr` pushes the commit to the existing pull request instead of creating a new one. */
+/** Commits and pushes. `create-pr` only pushes if the branch already has a pull request. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 /** Says that the pull request has conflicts with its base branch, which the agent can resolve. */

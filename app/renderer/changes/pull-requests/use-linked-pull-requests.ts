@@ -53,7 +53,6 @@ export function useLinkedPullRequests(
       ({ linkedUrl }) => linkedUrl === unstoredPullRequest.linkedUrl,
     );
     if (!storedEntry) return [...linkedEntries, unstoredPullRequest];
-    // Uses the title with which the pull request was created, because the chat doesn't store titles of pull requests.
     const { title, isTitleAwaited } = unstoredPullRequest.isTitleAwaited
       ? storedEntry
       : unstoredPullRequest;

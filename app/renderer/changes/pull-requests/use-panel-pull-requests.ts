@@ -31,7 +31,6 @@ export function usePanelPullRequests(
   useEffect(() => {
     if (!request || !links) return;
     const { url, managedBaseUrl } = request;
-    // Adds a pull request on Vostrel Git to the list, because it may not be stored with the chat.
     if (matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url) {
       setAddedPullRequest(createLinkedPullRequest(url));
     }

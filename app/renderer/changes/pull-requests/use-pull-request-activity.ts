@@ -48,7 +48,6 @@ export function usePullRequestActivity(
     queryFn: ({ signal }) =>
       pullRequestActivityApi.read(projectId ?? '', number, signal) as Promise<PullRequestActivity>,
     enabled: projectId !== null,
-    // After new commits, keeps showing the old activity until the new one has loaded.
     placeholderData: keepPreviousData,
     refetchOnWindowFocus: 'always',
     refetchInterval: getFailureRetryInterval,

@@ -92,7 +92,6 @@ export interface ChangeSource {
   /** Reads which git actions are possible now, without using a cached result. */
   readActionView(): Promise<ActionViewAnswer>;
   runAction(request: ActionRequest): Promise<ActionAnswer>;
-  /** Reports changed files. Absent for another computer, because it doesn't report them. */
   watch?(onChange: (path: string | null) => void): Promise<Unsubscribe>;
   followActionView?(onNews: (update: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }

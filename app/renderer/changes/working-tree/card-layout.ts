@@ -134,7 +134,6 @@ export function getScrollTopAfterChange(
     return nextCard?.top ?? Math.min(scrollTop, after.height);
   }
 
-  // The file's header covers the top of its card, so the first visible line is below the header.
   const scrolledBy = scrollTop - topCard.top;
   if (!topCard.columns || !newTopCard.columns) {
     const hasSameHeight = topCard.height === newTopCard.height;

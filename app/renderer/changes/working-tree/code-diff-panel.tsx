@@ -148,9 +148,6 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   );
 }
 
-/**
- * Shows all uncommitted changes in a chat's checkout. The React key resets the panel's state when the checkout changes.
- */
 export function CodeDiffPanel(props: CodeDiffPanelProps) {
   const { projectPath, remoteConversationId } = props;
   if (!projectPath && !remoteConversationId) {

@@ -7,7 +7,7 @@ import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';
 
-/** A line or the header of a hunk. Null is an empty row next to a line that exists on only one side. */
+/** In the split view, null fills the gap next to an added or removed line. */
 export type DiffRow = DiffHunk | HunkLine | null;
 
 /** A single column for the unified view, or two columns of equal length with the lines before and after the change. */

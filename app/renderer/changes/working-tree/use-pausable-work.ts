@@ -17,7 +17,6 @@ export function usePausableWork<Result>(begin: () => PausableWork<Result>): Work
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    // Restarts the work from its beginning, this time with pauses that keep the page responsive.
     runWithoutBlocking(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ begin, result });

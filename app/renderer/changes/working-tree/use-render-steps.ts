@@ -1,6 +1,5 @@
 import { useLayoutEffect, useState } from 'react';
 
-/** The visible rows, and the current step of rendering them. */
 export interface RowRenderingProgress {
   first: number;
   end: number;

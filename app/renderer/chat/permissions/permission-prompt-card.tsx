@@ -20,7 +20,6 @@ function describeGrant(
   command: string,
 ): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  // The pattern can begin with the name of the tool.
   return command && pattern.endsWith(command)
     ? 'Applies only to this command'
     : showInvisibleCharacters(pattern);

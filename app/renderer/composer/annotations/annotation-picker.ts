@@ -222,7 +222,7 @@ export class AnnotationPicker {
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // Checks again later, because an annotation disappears for a moment when its prompt is sent.
+      // Sending a prompt removes its annotations for a moment. Their screenshots must not be deleted then.
       queueMicrotask(() => {
         const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(
           isAnnotationOfScreenshot,

@@ -41,7 +41,7 @@ function findLineEnd(source: string, from: number): number {
   return lineBreak < 0 ? source.length : lineBreak + 1;
 }
 
-/** Parses the content of a block whose lines all begin with `width` characters of markup. */
+/** Parses the content of a block after removing `width` characters of markup, such as `> `, from each line. */
 function readInnerBlocks(raw: string, width: number, lexer: Lexer): Token[] {
   const lines = raw.replace(/\n$/, '').split('\n');
   return lexer.blockTokens(lines.map((line) => `${line.slice(width)}\n`).join(''));
@@ -108,9 +108,6 @@ function parseList(source: string, lexer: Lexer): Block | null {
   return { type: 'list', raw: source.slice(0, end), ordered: start !== undefined, start, items };
 }
 
-/**
- * Parses a line of text. If `blocksAbove` ends with an empty line below a list or quotation, removes that empty line.
- */
 function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   const raw = source.slice(0, findLineEnd(source, 0));
   const text = removeMarkdownEscapes(raw.replace(/\n$/, ''));

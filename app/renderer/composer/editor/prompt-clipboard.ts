@@ -16,10 +16,6 @@ function createMergingSlice(content: Fragment): Slice {
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
-/**
- * Whether a pasted list begins with 1 or with the next number of the list at the cursor. Otherwise, it may be a text
- * such as "24. December".
- */
 function continuesNumbering({ content }: Slice, { $from }: Selection): boolean {
   const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
   return [undefined, 1, number].includes(content.firstChild?.attrs.start);

@@ -5,8 +5,6 @@ import { classifySmartLink } from '../../services/links/smart-link';
 import { canBeBareUrl, createMarkdownLink, getLinkOrImage } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
 
-/** Links and images, which are single, indivisible units in the editor. */
-
 /**
  * Whether the editor would write the link back unchanged. For example, it would lose the title of `[label](address
  * "title")`.

@@ -133,7 +133,7 @@ function createEditor() {
     // Flushes pending changes, because the user may have clicked on a button that needs the latest text.
     onBlur: () => void owner?.text.read(),
   });
-  // Without this object, the library would render the component twice.
+  // `EditorContent` would otherwise create this object itself, and render a second time.
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
@@ -152,7 +152,7 @@ function prepareSpare() {
   spareEditor ??= createEditor();
 }
 
-/** React may discard a component without ever showing it. Its editor is destroyed after this time. */
+/** How long an editor is kept if React never mounts its component. */
 const LONGEST_DRAWING_MS = 60_000;
 
 /**

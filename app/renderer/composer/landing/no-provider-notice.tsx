@@ -4,7 +4,6 @@ import { canConnectChatGpt } from '../../services/cloud/credentials/provider-con
 
 interface NoProviderNoticeProps {
   onNavigateToSettings(section: 'api-keys'): void;
-  /** Explains why the models that the plan includes can't be used. Replaces the default text. */
   usageNotice?: { title: string; message: string } | null;
   onRefreshUsage?(): void;
   refreshing?: boolean;

@@ -75,10 +75,6 @@ async function checkAuto(
   }
 }
 
-/**
- * Checks whether the service can choose the model for a prompt that is about to be sent. Uses the last result, unless
- * that check has failed.
- */
 async function checkNow(
   client: QueryClient,
   selection: ModelSelection,

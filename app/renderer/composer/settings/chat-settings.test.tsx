@@ -98,8 +98,6 @@ it('changes the permissions of the running agent first, and the default for new 
   expect(live).toEqual(['ask_first']);
   expect(lines()).toContain('PATCH /chat/conversations/c1');
 
-  // Choosing the same permission mode again must still reach the agent, because this revokes permissions that the user
-  // has granted permanently.
   const sent = lines().length;
   await act(() => shown().handlePermissionModeChange('ask_first'));
   expect(live).toEqual(['ask_first', 'ask_first']);

@@ -12,9 +12,6 @@ export class DraftStore implements AccountDraft {
   private readonly outsideChanges = createSnapshotStore(0);
   private readonly notifySubscribers = () => this.outsideChanges.publish((times) => times + 1);
   private lastPut = '';
-  /**
-   * For each draft, the text that the app has last inserted as a suggestion (`own`), and the text below it (`rest`).
-   */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.outsideChanges.subscribe;
@@ -34,7 +31,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // Setting the same text twice has no effect in the editor, so this renders the user's edited text in between.
+    // The editor ignores the same text twice in a row, even if the user has edited it in between. Rendering the edited
+    // text first prevents this.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);
@@ -49,7 +47,6 @@ export class DraftStore implements AccountDraft {
   /** Restores a text that could not be sent, and inserts it before any text that was written since. */
   restoreText(scopeKey: string, text: string): void {
     this.replaceText(scopeKey, joinParagraphs(text, this.getText(scopeKey)));
-    // Saves immediately, because a crash must not lose a text that the user wrote a while ago.
     void this.kept.save();
   }
 
@@ -66,7 +63,6 @@ export class DraftStore implements AccountDraft {
     this.replaceText(scopeKey, joinParagraphs(text, rest));
   }
 
-  /** Moves a draft to another key, for example when a new chat gets its conversation. */
   move(from: string, to: string): void {
     const text = this.getText(from);
     if (!text) return;
@@ -82,6 +78,6 @@ export class DraftStore implements AccountDraft {
     this.restoreText(to, text);
   }
 
-  /** Does nothing, because unsent texts stay stored when the user switches to another account. */
+  /** Drafts stay stored when the user switches to another account, so there is nothing to clean up. */
   retire(): void {}
 }

@@ -55,8 +55,7 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // Renders again if the draft has changed since this page read it. This can happen because the previous page only
-  // stores its last changes when it is removed.
+  // The previous page stores its last changes when it unmounts, which is after this page has read the draft.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

@@ -48,8 +48,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     fallbackError: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // Choosing the current mode again revokes all permissions that the user has granted permanently. Only the running
-    // agent knows them, so this informs the agent directly.
+    // Choosing the current mode again revokes the permissions that the user has granted permanently.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

@@ -46,8 +46,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   /** The prompt for which the dialog was opened. The choice is saved for this prompt, even if a newer one arrives. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  // Whether to reserve space for this control. Decided only once, because the answer above would move if the control
-  // appeared or disappeared while the chat is open.
+  // Decided only once, so that the transcript doesn't move while the chat is open.
   const [reservesSpace] = useState(() => canChooseUiLibrary(projectId, project));
 
   if (!prompt) return null;

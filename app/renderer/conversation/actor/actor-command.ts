@@ -44,10 +44,6 @@ export function addMissingRetriedCommandId(
     : { ...serviceCopy, metadata: { ...serviceCopy.metadata, retry_of_command_id: retried } };
 }
 
-/**
- * Whether both commands retry the same earlier command. Their texts may then differ, because the service can reword a
- * retried prompt.
- */
 const retrySameCommand = (
   { metadata: held }: ActorCommand,
   { metadata: published }: ActorCommand,

@@ -74,7 +74,6 @@ export const createConversationActorState = (
   nextProjectionSyncId: 1,
 });
 
-/** Returns the highest execution sequence of all commands. New commands appear after it in the transcript. */
 export function maxExecutionSequence({ commandsById }: ConversationActorState): number {
   let highest = 0;
   for (const { executionSequence } of commandsById.values()) {
@@ -206,10 +205,6 @@ function addLocalCommand(
   };
 }
 
-/**
- * Changes a command's entry, unless the actor has already acknowledged the command. After that, events about sending
- * it are ignored.
- */
 const changeUnacknowledged = (
   state: ConversationActorState,
   commandId: string,

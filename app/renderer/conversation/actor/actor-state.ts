@@ -18,7 +18,6 @@ export type PromotionOutcome = NonNullable<ActorCommandRecord['latest_promotion_
 /** The user's request to send a queued prompt to the agent during the running turn. */
 export interface SteeringIntent {
   activeCommandId: string | null;
-  /** The ID of the command that sends this request to the actor. */
   requestId: string;
   dispatched: boolean;
 }
@@ -59,7 +58,6 @@ export interface SearchWindow {
   has_more_after: boolean;
 }
 
-/** A request to read the projection from the cloud service again. */
 export interface ProjectionSyncRequest {
   id: number;
   targetRevision: number | null;

@@ -37,7 +37,6 @@ export function queuedCommandIds({
   control,
 }: ConversationActorState): ReadonlySet<string> {
   const pendingIds = new Set(control?.pending_command_ids);
-  // Whether no turn is running. The first waiting command is then about to run.
   const isIdle = control?.phase === 'idle' && !control.active_command_id;
   const nextId = isIdle ? control.pending_command_ids[0] : null;
 

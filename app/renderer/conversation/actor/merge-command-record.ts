@@ -101,7 +101,6 @@ const newEntry = (command: ActorCommand, localOrdinal: number): ActorCommandEntr
   latestPromotionOutcome: null,
 });
 
-/** Creates the entry of a command that this window is sending and the actor hasn't acknowledged yet. */
 export const localEntry = (
   command: ActorCommand,
   localOrdinal: number,

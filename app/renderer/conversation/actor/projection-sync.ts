@@ -85,10 +85,6 @@ export function completeSyncWithCloudService(
 export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
-  /**
-   * Whether to repeat the request even if no specific revision was requested. This is necessary after reconnecting to
-   * the realtime channel, because events may have been missed.
-   */
   retryUnversioned: boolean;
 }
 

@@ -16,7 +16,7 @@ export interface FindableRows {
 /** Gives the find bar access to the transcript. */
 export interface FindViewport {
   revealRange(range: Range): void;
-  /** The rows of the transcript. Absent if the whole transcript is on the page. */
+  /** Set if only a part of the transcript is rendered. */
   rows?: FindableRows;
 }
 

@@ -109,7 +109,6 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
 
   return {
     found,
-    /** Whether the search for this text hasn't started yet. */
     isNew,
     stepBy(by: 1 | -1) {
       mustReveal.current = true;

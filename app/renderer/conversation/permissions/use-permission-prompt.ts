@@ -26,7 +26,6 @@ export function usePermissionPrompt(
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
-      // Records the answer immediately, because the permission request may disappear before the response arrives.
       setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);

@@ -24,7 +24,6 @@ interface FramedText {
   truncated: boolean;
 }
 
-/** Separates a quoted passage from its comment. A text without such a comment stays unchanged. */
 export function splitSelectedTextComment(framed: FramedText): FramedText {
   if (framed.comment) return framed;
   const header = HEADER.exec(framed.text);

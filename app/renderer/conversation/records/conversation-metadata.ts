@@ -113,10 +113,7 @@ export function storeConversationMetadata(
 export type ConversationChange =
   Conversation | null | ((held: Conversation | null) => Conversation | null);
 
-/**
- * Changes a cached conversation, or removes it if `change` is null. Does nothing if `token` has expired. Returns the
- * cached conversation.
- */
+/** Removes the conversation from the cache if `change` is null. */
 export function updateCachedConversation(
   client: QueryClient,
   conversationId: string,

@@ -15,7 +15,6 @@ interface Opening {
 /** The streamed text of the answer that the agent is currently writing. */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
-  /** The answer whose streamed text is hidden, because the beginning may be missing. */
   suppressed: MessageRef | null;
   heldBack: readonly string[];
   opening: Opening | null;
@@ -70,7 +69,6 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
   return mustHide ? state : { ...state, preview: answer };
 }
 
-/** Stores streamed text until it is known which prompt it answers. */
 function collectText(opening: Opening, messageId: string, content: string): Opening {
   const mayShowLater = opening.commandIds.length > 0 && !opening.wasReset;
   if (!mayShowLater) return opening;
@@ -133,9 +131,6 @@ function reset(
   };
 }
 
-/**
- * Shows the text that has been streamed so far, because the agent is answering a prompt that the user has just sent.
- */
 function openWithOwnAnswer(
   state: AnswerPreviewState,
   opening: Opening,

@@ -13,10 +13,6 @@ const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
 
 const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
-/**
- * Replaces text with a boolean that says whether there is any, so that a comparison ignores how much an answer has
- * grown.
- */
 function withoutText({ type, data }: SnapshotUnit): SnapshotUnit {
   if (type === 'text' || type === 'markdown') {
     return {

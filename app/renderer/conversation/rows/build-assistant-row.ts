@@ -129,10 +129,6 @@ export function markAnswerAsQueuedForRetry(answer: AssistantTranscriptRow): Assi
 
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-/**
- * Returns the row of an answer with the model that Auto has selected. Used for prompts that have inherited their model
- * from an earlier turn.
- */
 export function addAutoModel(
   row: AssistantTranscriptRow,
   autoModelSelection: ModelSelection,

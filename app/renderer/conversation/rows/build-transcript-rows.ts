@@ -37,7 +37,6 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
   );
 }
 
-/** Caches the commands around an opened search result, so that unchanged rows aren't rendered again. */
 const windowCache = new WeakMap<ActorProjection, CommandEntriesById>();
 
 function getWindowCommands(projection: ActorProjection): CommandEntriesById {
@@ -116,8 +115,6 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
   for (const entry of ordered) {
     const id = entry.command.command_id;
     if (entry.deliveredToCommandId) {
-      // The prompt was sent during a turn, and is normally shown inside that turn's answer. It only gets a row of its
-      // own if the turn isn't loaded.
       if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
       continue;
     }

@@ -22,7 +22,7 @@ export function findPromptPositionsInAnswer(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // The text of a block differs from the prompt if secrets were redacted.
+    // If secrets were redacted, no block has the same text as the prompt.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !promptsSentDuringTurn.some(({ content }) => content === data?.content),

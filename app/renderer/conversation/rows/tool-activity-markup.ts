@@ -76,7 +76,7 @@ function withoutElements(
     if (tag.groups?.slash) closeElement(tag.index, tagEnd);
     else openElement ??= { start: tag.index, contentStart: tagEnd };
   }
-  // While the answer is still being written, its last element has no closing tag.
+  // A streaming answer can end inside an element.
   if (name === 'tool_activity') closeElement(text.length, text.length);
   return removedPieces.length > 0 ? withoutPieces(text, removedPieces) : text;
 }

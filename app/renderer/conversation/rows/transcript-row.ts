@@ -10,7 +10,6 @@ export interface UserTranscriptRow {
   type: 'user';
   rowId: string;
   authorId: string;
-  /** The ID of the command that the row shows. */
   turnId: string;
   requestTurnId: string | null;
   messageId: string | null;
@@ -107,7 +106,6 @@ export interface AssistantTranscriptRow {
   /** The prompts that were sent to the agent during its turn. Absent if there were none. */
   steering?: readonly PromptInAnswer[];
   assistantError: SubmissionFailure | ActorTurnError | null;
-  /** Whether the prompt could not be sent, so that the user can remove it from the chat. */
   isUnsent?: boolean;
   /** Whether a repetition of the turn is waiting in the queue. */
   isRetryQueued?: boolean;

@@ -6,10 +6,7 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
-/**
- * While the agent runtime is stopped, returns its last session ID. Without an ID, the application would seem to be
- * still starting.
- */
+/** Returns the last session ID while the runtime is stopped, because a missing ID means that it is still starting. */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {
   if (accountId && sessionId) lastSession = { accountId, sessionId };
   return sessionId ?? (lastSession?.accountId === accountId ? lastSession.sessionId : null);

@@ -120,7 +120,6 @@ export class ConversationOpener {
       this.throwIfCanceled(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // The updated conversation already says that its host is unavailable, so no error is shown.
           this.showConversation(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

@@ -76,7 +76,7 @@ export function storeOutgoingPrompt(
   const end = () => storedTexts.write('leaving', getStorageKey(command), null);
   const write = () => storedTexts.write('leaving', getStorageKey(command), JSON.stringify(record));
   write();
-  // Saves at once that the text is no longer in the draft. Otherwise, the user could send it twice after a crash.
+  // Saves immediately, so that the sent text isn't in the draft again after a crash.
   queueMicrotask(() => void storedTexts.save());
   return {
     joinChat(conversationId) {

@@ -147,7 +147,6 @@ describe('retrying a prompt', () => {
   it.each<[SendOutcome, number]>([
     ['moved', 1],
     ['refused', 1],
-    // The second attempt succeeds, because the user has signed in again.
     ['refused until sign-in', 2],
   ])('after it was %s leads to %i attempts in total', async (fate, attempts) => {
     const chat = open(fate, 'accepted');

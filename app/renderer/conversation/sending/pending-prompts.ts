@@ -18,7 +18,7 @@ export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
 /** The current state of the chat page that a prompt was sent from. */
 export interface PromptOrigin {
-  /** Must be called again after each `await`, because the user may have opened another chat in the meantime. */
+  /** Returns whether the user still has this chat open. Must be called again after each `await`. */
   presence(conversationId: string | null): Presence;
   thread: Pick<
     ConversationThreadStore,

@@ -17,7 +17,6 @@ import type { CancelablePreparation } from './turn-preparation';
 export interface CommandOptions {
   targetConversationId?: string;
   intent?: PromptIntent;
-  /** The running command to which this prompt is sent. The prompt uses the same model and coding agent. */
   continueCommand?: ActorCommand;
   /** The command after which this prompt will run. */
   queuedBehind?: ActorCommand;

@@ -145,7 +145,6 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      // A prompt that can be sent immediately needs no temporary row in the transcript.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, createTemporaryPromptRows(shown, accountId));
       this.showWaiting();
@@ -268,7 +267,6 @@ export class PromptSender {
     return sent;
   }
 
-  /** Updates the conversation's host after the ID of this computer's checkout has changed. */
   private async recoverHost(conversationId: string): Promise<boolean> {
     const { checkout } = this.page().inputs;
     if (!checkout?.refresh) return false;

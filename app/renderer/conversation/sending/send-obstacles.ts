@@ -38,12 +38,11 @@ export type ObstacleAction =
   | 'refresh_balance';
 
 export interface Obstacle {
-  /** 'leaving' only delays submitted prompts until the problem is solved. */
+  /** 'leaving' means that the user can submit prompts, but they wait until the problem is solved. */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
   /** The tone of the message above the composer. Without it, no message is shown there. */
   tone?: LocalRuntimeReadiness['tone'];
-  /** Whether the user only has to wait until prompts can be sent again. */
   isPassing?: boolean;
   wayOn?: ObstacleAction;
 }

@@ -19,7 +19,6 @@ export interface SendingPage extends PromptOrigin {
   ensureConversation(promptText: string, isCancelled: () => boolean): Promise<string>;
   sendMessage(command: ActorCommand): Promise<AcceptedCommand>;
   showError(message: string | null): void;
-  /** Shows rows that represent a prompt until its conversation contains it. */
   showPreparing(rows: TranscriptRow[]): void;
 }
 

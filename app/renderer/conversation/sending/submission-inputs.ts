@@ -51,14 +51,10 @@ export interface TurnPreparation {
   clickMonotonicMs?: number;
 }
 
-/**
- * The values and functions that the rest of the chat page provides for sending prompts. Steps whose functions are
- * missing are skipped.
- */
+/** The values and functions that the rest of the chat page provides for sending prompts. */
 export interface SubmissionInputs {
   model: {
     selection(): ModelSelection;
-    /** Returns null if only the simulated AI model is available, because that model must not be saved. */
     lastingSelection(): ModelSelection | null;
     codingAgent(): string | null;
     /** Returns the permission mode for a new conversation. */
@@ -81,9 +77,7 @@ export interface SubmissionInputs {
     remove(ids: string[]): void;
     /** Hides the context items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
-    /**
-     * Must be called after `reserve`, once the prompt was sent or refused. `restore` returns the items to the composer.
-     */
+    /** Ends the effect of `reserve` after the prompt was sent or refused. `restore` shows the context items again. */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
     /** Creates a context item that quotes an answer. Returns null if the answer has no text. */
     quoteAnswer(answer: {
@@ -98,9 +92,7 @@ export interface SubmissionInputs {
     scopeKey: string | null;
     /** Adds a text to the draft with this key, even if another chat is open. */
     restore(scopeKey: string | null, text: string): void;
-    /** Starts a new draft, so that the user can type the next prompt while the new chat is still being created. */
     keepApart?(commandId: string): void;
-    /** Must be called after `keepApart`, once the chat has been created or creating it has failed. */
     rejoin?(): void;
   };
   /** Puts a prompt that was already sent back into the composer, with its files and context items. */

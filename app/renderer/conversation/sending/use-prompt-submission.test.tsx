@@ -321,7 +321,6 @@ it('saves the selected model with the first prompt if the chat was created witho
   service = stubCloudService(({ body }) => conversation(body as Partial<Conversation>));
   const opened = conversation({ model_selection: null });
   const { page, opener, submit } = openPage({ opened });
-  // Simulates a chat that was created without a model, because the user attached a file before an AI was available.
   await opener.ensureConversation();
   await submit();
   await vi.waitFor(() => expect(page.heldConversation('c1')?.model_selection).toEqual(MODEL));

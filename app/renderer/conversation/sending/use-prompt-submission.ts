@@ -36,7 +36,6 @@ export type PromptSubmissionOperations = Pick<
   | 'handleResubmitMessage'
   | 'handleCancel'
 > & {
-  /** Sends a prompt that the application itself has written. Returns false if the prompt can't be sent yet. */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
 
@@ -51,7 +50,6 @@ const NO_ATTACHMENTS =
   'Attachments cannot be steered yet. Press Enter to keep this message queued.';
 const NO_ANNOTATIONS = 'Browser annotations cannot be steered; press Enter to queue this message.';
 
-/** Returns the running command if the user can send another prompt to its agent now. */
 function findSteerableCommand({ thread }: SendingPage): ActorCommand | null {
   const { control, commandsById } = thread.readState();
   if (!control?.active_command_id || control.phase !== 'running') return null;
@@ -208,7 +206,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await sendEnvResumptionMessage(conversation_id, content, command_id);
         return true;
       } catch (error) {
-        // Returns true, because the service has received the prompt. If its turn has failed, the chat shows that.
+        // If the service has received the prompt, it counts as sent, even if its turn has failed.
         if (!composerShouldRestore(error)) return true;
         if (error instanceof SubmissionError && error.retryable) return false;
         const { accountId: author_id, prompts, inputs } = page();

@@ -25,7 +25,6 @@ export function useSetupKickoff(
   useEffect(() => {
     if (!setupKickoffReady || !setupKickoff) return;
     const { conversationId, message, clientMessageId } = setupKickoff;
-    // Identifies this attempt. The key changes after each failure, so that the prompt is sent again.
     const attempt = `${clientMessageId} ${failureCount}`;
     if (conversationId !== pageConversationId || lastAttempt.current === attempt) return;
     lastAttempt.current = attempt;

@@ -8,7 +8,6 @@ interface CommandTiming {
   clearCommandTiming(commandId: string): void;
 }
 
-/** Logs how long it takes after sending a prompt until further prompts can be sent to its running turn. */
 export function useSteeringEnabledTelemetry(
   conversationId: string | null,
   control: ActorControl | null,

@@ -9,7 +9,7 @@ import { createAnimationFrameQueue } from './frame-queue';
 export interface ConversationHandlers {
   onAnswerDelta?(delta: AnswerText): void;
   onAnswerReplace?(answer: AnswerText): void;
-  /** Called when the streamed text of an answer may have a gap. */
+  /** Called when parts of a streamed answer may have been lost. */
   onAnswerReset?(conversationId: string): void;
   onActorProjection?(projection: ActorProjection): void;
   onActorProjectionSignal?(signal: ProjectionSignal): void;

@@ -17,7 +17,6 @@ let thread: ConversationThread;
 let loader: ConversationLoader;
 let status: Partial<LoaderStatus>;
 let seen: [revision: number, source: string][];
-/** Creates the service's response to a request for the projection. */
 let answer: (query: URLSearchParams) => unknown;
 let sent: URLSearchParams[];
 

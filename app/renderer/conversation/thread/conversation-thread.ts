@@ -14,7 +14,6 @@ export type ConversationThread = Omit<
   'state' | 'messages' | 'liveMessages' | 'queuedCommands'
 >;
 
-/** Restores earlier prompts in the thread. The actor may not have acknowledged them yet. */
 export function restorePendingPrompts(
   thread: ConversationThread,
   pending: readonly PendingSubmission[],

@@ -12,10 +12,7 @@ export interface Viewer {
   email: string | null;
 }
 
-/**
- * Returns the name of a prompt's author, and the seed for the color of the avatar. Without an ID, the viewer is the
- * author.
- */
+/** If `authorId` is null, the prompt is from the viewer. */
 export function findPromptAuthor(
   authorId: string | null,
   viewer: Viewer,

@@ -6,7 +6,6 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/** If a page takes at most this much longer to load than the fastest page, the next page contains more turns. */
 const LENGTHEN_BELOW_MS = 15;
 /** If a page takes this much longer to load than the fastest page, the next page contains fewer turns. */
 const SHORTEN_ABOVE_MS = 40;

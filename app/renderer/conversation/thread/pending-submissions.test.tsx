@@ -19,7 +19,6 @@ let client: QueryClient;
 let cache: ConversationBootstrapCache;
 const pending = () => listUnlandedPendingSubmissions(client, 'c1');
 
-/** Publishes a state of the conversation that contains the prompt, so that it counts as received by the service. */
 function publishArrival(id: string): void {
   storeConversationMetadata(client, { id: 'c1', title: null, project_id: null, status: 'active' });
   const state = stateAfter([projection(1, [record(id)])]);

@@ -15,7 +15,6 @@ interface SyncOptions {
   onFailure(error: unknown, wasDegraded: boolean): void;
 }
 
-/** Sends the sync requests of a thread to the service. Requests in quick succession are combined. */
 export class SyncRequests {
   private request: ProjectionSyncRequest | null = null;
   private startedId: number | null = null;

@@ -34,7 +34,7 @@ export function persistUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // When the user signs out, the prompts are removed from the cache, but must stay in storage.
+    // Ignores removed queries, because signing out clears the cache but must keep the stored prompts.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const submissions: PendingSubmission[] = query.state.data ?? [];
     const unsent = submissions.filter(({ acceptance }) => !acceptance);

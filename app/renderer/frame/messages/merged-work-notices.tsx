@@ -10,10 +10,6 @@ const show = (message: string) =>
     action: { label: 'OK', onClick() {} },
   });
 
-/**
- * Updates the project folder with merged changes, and shows whether that succeeded. Changes that are still pending are
- * applied when the window opens, and whenever the agent runtime is connected again.
- */
 export function MergedWorkNotices() {
   useEffect(() => {
     const applyPendingUpdates = async () => {

@@ -157,7 +157,6 @@ export function createHandlersForInaccessibleChatsAndProjects({
     const { project } = selectionStore.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
-    // There is no need to ask the cloud service about the user's access if the user has just left the project.
     const [keepsProject, keepsConversation] = await Promise.all([
       isSelected && !wasLeftHere
         ? checkAccess(cloudApi.hasProjectAccess(projectId), 'project')

@@ -14,11 +14,10 @@ export interface SelectedChatAndProject {
   conversationId: string | null;
   /** Identifies the chat page. A new key creates a new page. */
   sessionKey: string;
-  /** The project in which new chats are created. A conversation that is still loading may belong to another project. */
+  /** The project in which new chats are created. */
   project: Project | null;
 }
 
-/** The page, chat and project to open, and the new address if it changes. */
 export interface SelectionChange {
   selection: SelectedChatAndProject;
   route?: string;
@@ -53,7 +52,6 @@ export function createSelectionForRoute({
   };
 }
 
-/** Selects the project of the history entry to which the user has navigated. */
 export function getSelectionAfterReturningToProject(
   selection: SelectedChatAndProject,
   project: Project,

@@ -190,10 +190,7 @@ export class WorkspaceTabsStore {
     return nextActiveTab;
   }
 
-  /**
-   * Returns whether the project is open. Also returns true if no project is selected, because a project to which the
-   * user has lost access is deselected before its tab is closed.
-   */
+  /** Also returns true if no project is selected, which is the case after the user has lost access to this project. */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;
     const currentId = conversationId

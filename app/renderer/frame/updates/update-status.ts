@@ -4,7 +4,6 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface UpdateStatus {
   state: AppUpdateState;
-  /** Why the last action of the user failed, if `state` doesn't say so. */
   actionError: string | null;
 }
 
@@ -120,7 +119,6 @@ export function createUpdateStatusStore() {
     checkForUpdates,
     downloadUpdate,
     restartToUpdate,
-    /** Keeps the state up to date until the returned function is called. */
     follow(): () => void {
       const updatesApi = getAppUpdatesApi();
       if (!updatesApi) return () => {};

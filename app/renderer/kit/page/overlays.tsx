@@ -74,7 +74,6 @@ function RenameModal() {
   );
 }
 
-/** A button that opens a confirmation dialog. */
 function Question({
   label,
   ...question

@@ -52,10 +52,6 @@ export class PreviewSync {
     private readonly options: () => PreviewOptions,
   ) {}
 
-  /**
-   * Records that the chat has returned from the cloud to a folder on this computer. The next sync restores the preview
-   * there.
-   */
   noteReturn(projectPath: string | null): void {
     this.owesLocalRestore = true;
     this.returnedTo = projectPath;
@@ -211,7 +207,6 @@ export class PreviewSync {
     return true;
   }
 
-  /** Registers the preview's URL, so that links in the chat lead to it. */
   private register(): void {
     const { cloudUrl, expectedUrl } = this.store.getSnapshot().preview;
     if (cloudUrl === this.registered) return;
