@@ -3,8 +3,6 @@ import type { AttachmentRecord } from './services/cloud/attachments/attachment-r
 import type { Conversation } from './services/cloud/conversations/conversation';
 import type { SnapshotStore } from './services/snapshot-store';
 
-/** Types for objects that one part of the window provides and another one uses. */
-
 /** The places in the settings that other screens can open. */
 export type SettingsSectionLink =
   'api-keys' | 'billing' | 'chatgpt-reconnect' | 'github-integration';
@@ -63,7 +61,6 @@ export interface PromptPassage {
 
 /** The functions with which the side panel can use the open chat. */
 export interface ChatActions {
-  /** Null if there is no built-in browser. */
   pageMarking: PageAnnotationControl | null;
   /** Replaces the draft. */
   prefillPrompt(text: string): void;
@@ -77,7 +74,7 @@ export interface RailViewer {
   name: string;
   /** Determines the color of the avatar. */
   seed?: string;
-  /** The address of the picture. `useAccountAvatar` returns a source that can be shown. */
+  /** Pass this URL to `useAccountAvatar`, because an image element can't always load it directly. */
   picture?: string | null;
 }
 

@@ -7,7 +7,7 @@ import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from '
  */
 export function useRestoreFocusWhenInactive(isActive: boolean): void {
   const previousFocus = useRef<FocusRestorePoint | null>(null);
-  // Uses an insertion effect, because it runs before a new element can take the focus.
+  // An ordinary effect would run too late, because a new element may already have taken the focus.
   useInsertionEffect(() => {
     if (isActive) previousFocus.current = createFocusRestorePoint(document.activeElement);
   }, [isActive]);

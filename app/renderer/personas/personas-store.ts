@@ -18,7 +18,6 @@ interface PersonasState {
   /** The account's personas, or null until they are loaded. */
   personas: ReviewerPersona[] | null;
   selectedId: string | null;
-  /** The form that is being edited. It belongs to a new persona if none is selected. */
   form: PersonaForm | null;
   isSaving: boolean;
   error: string | null;

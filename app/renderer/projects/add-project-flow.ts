@@ -24,7 +24,6 @@ type ProjectQuestion =
   | { kind: 'moved'; project: Project; folder: ChosenFolder }
   /** Asks whether an agent should set up the project. */
   | { kind: 'setup'; folderPath: string; displayName?: string }
-  /** Creating the project has succeeded, but starting its setup has failed. */
   | { kind: 'late-setup'; folderPath: string; reason: string };
 
 type ChosenFolder = Extract<PickedFolder, { success: true }>;
@@ -60,7 +59,6 @@ export class AddProjectFlow {
   startNewProject = () => this.question.publish({ kind: 'name' });
   cancel = () => this.question.publish(null);
 
-  /** Returns to the dialog for the name, so that the user can change it. */
   chooseAnotherName = () => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') {

@@ -5,7 +5,6 @@ import type { PanelTabs } from './panel-tabs';
 const TabsContext = createContext<PanelTabs | null>(null);
 export const PanelTabsProvider = TabsContext.Provider;
 
-/** Returns the browser of the chat next to the panel, with its current state. */
 export function useBrowser() {
   const tabs = useContext(TabsContext);
   if (!tabs) throw new Error('useBrowser must be used within the side panel');

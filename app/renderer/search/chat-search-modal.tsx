@@ -180,8 +180,7 @@ function ChatSearch(props: ChatSearchProps) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();
-      // If the user presses Enter twice, ignores the second press, because it would send the draft in the chat that
-      // opens.
+      // If the user presses Enter twice, the second press must not send the draft in the newly opened chat.
       ignoreRepeatedPressOnOtherElements(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {

@@ -101,7 +101,6 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   );
   fireEvent.keyDown(field, { key: 'ArrowUp' });
   fireEvent.keyDown(field, { key: 'Enter' });
-  // The second press of Enter must be ignored, because it would send the draft in the chat that opens.
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(1));
   expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, { sent: [], rest: '' });

@@ -21,9 +21,8 @@ export interface SettingsSection {
   id: SettingsSectionId;
   label: string;
   icon: IconGlyph;
-  /** Whether the navigation lists the section. If this function is missing, it always does. */
   isListed?(isBillingEnabled: boolean): boolean;
-  /** The section to highlight in the navigation if this one isn't listed there. */
+  /** The section that the navigation highlights if the open section isn't listed. */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;

@@ -47,7 +47,7 @@ export interface AppSidebarProps {
   projectRequest: 'new' | 'import' | null;
   onProjectRequestHandled(): void;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
-  /** Reports whether the user has no projects, or null while this is unknown. */
+  /** `isEmpty` is null while it isn't known whether the user has any projects. */
   onEmptyWorkspaceChange(isEmpty: boolean | null): void;
   /** Reports the user's projects, or null while they are unknown. */
   onProjectsChange(projects: readonly Project[] | null): void;

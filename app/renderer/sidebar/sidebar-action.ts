@@ -6,7 +6,6 @@ export interface SidebarAction<Subject> {
   id: string;
   label: string | ((subject: Subject) => string);
   icon: LucideIcon;
-  /** Whether the menu contains the action. If this function is missing, it always does. */
   isOffered?(subject: Subject): boolean;
   /** Whether the action is in progress. Its icon spins during that time. */
   isBusy?(subject: Subject): boolean;

@@ -71,7 +71,6 @@ function createSpotlight() {
   };
 }
 
-/** Returns event handlers for a page whose light follows the pointer. */
 export function useLoginSpotlight() {
   const spotlight = useMemo(createSpotlight, []);
   useEffect(() => spotlight.stop, [spotlight]);

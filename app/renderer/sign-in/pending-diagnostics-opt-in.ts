@@ -13,7 +13,7 @@ import { consentDecisions } from '../services/session/consent-decisions';
  */
 export interface DiagnosticsChoice {
   share: boolean;
-  /** Whether the user has changed the choice, instead of leaving the default. */
+  /** False if the user has left the default setting unchanged. */
   explicit: boolean;
 }
 

@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './render-error-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** If the content couldn't be rendered, it is rendered again when this value changes. */
+  /** After an error, the children are rendered again when this value changes. */
   of: unknown;
   children: ReactNode;
 }

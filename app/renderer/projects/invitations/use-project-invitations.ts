@@ -86,14 +86,12 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       failure = getFailureMessage(cause, 'Could not update invitation.');
       setError(failure);
     }
-    // Also called after an error, because the user may have joined the project nevertheless.
+    // Runs even if the request failed, because the service may have added the user to the project before the error.
     if (answer === 'accept') reportAccepted();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
     const listedInvitations = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
     if (failure && !listedInvitations?.some(({ invitation_id }) => invitation_id === id)) {
-      // The list no longer contains the invitation, so the error is shown as a notification. In the list, it would seem
-      // to be about another invitation.
       setError(null);
       toast.error(failure);
     }

@@ -17,7 +17,6 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time, and rerenders the component as soon as another invitation can be resent. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(

@@ -19,10 +19,6 @@ export function sharingBlockedReason(project: Project): string | null {
     : 'Set up a local checkout on this device to check sharing availability.';
 }
 
-/**
- * Returns whether to ask the service again before a project counts as not shareable, because the service may not know
- * yet that the project's folder is on this computer.
- */
 export const needsSharingCheck = ({ shareable, access_role, path }: Project): boolean =>
   !shareable && access_role !== 'member' && Boolean(path);
 

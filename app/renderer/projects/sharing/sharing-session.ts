@@ -37,7 +37,7 @@ export class SharingSession {
       (error) => console.error('Failed to reload the list of people with access:', error),
     );
 
-  /** Shares with the given addresses. Returns false if that failed, so that the addresses stay in their field. */
+  /** Invites people by email. Returns false if nobody could be invited. */
   async share(emails: readonly string[]): Promise<boolean> {
     if (emails.length === 0) return false;
     if (!emails.every(isValidInviteEmail)) {

@@ -17,7 +17,6 @@ const GLYPHS: Readonly<Record<string, IconGlyph>> = {
 interface BackgroundActivityStatusProps {
   status: string;
   title: string;
-  /** Null if the activity can't be stopped. */
   stop: StopControl | null;
 }
 

@@ -54,10 +54,7 @@ export class BackgroundTasksOwner {
   private place: Place | null = null;
   private isRead = false;
   private readonly subscribed = new Set<string>();
-  /**
-   * The output since the last update of the log. It is only decoded for the next update, because most of a long output
-   * is never shown.
-   */
+  /** The output that the log doesn't show yet. */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
   private drawnAt = Number.NEGATIVE_INFINITY;

@@ -60,7 +60,6 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
     const onActivityChange = ({ conversationId }: { conversationId: string }) => {
       if (conversationId !== parentConversationId) reload();
     };
-    // When the window becomes visible, reloads immediately, even if a failed request would only be repeated later.
     const onVisibilityChange = () => {
       if (document.visibilityState === 'visible') reload();
     };

@@ -69,7 +69,6 @@ export function TaskDetailsDrawer({
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // The drawer can open automatically, so it must not take the focus from outside the task board.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });

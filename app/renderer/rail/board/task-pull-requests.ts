@@ -2,8 +2,8 @@ import type { TaskPullRequestObservationQuery } from '../../../shared/background
 import type { Task } from './task';
 
 /**
- * Returns the pull requests whose state this computer should report: those on GitHub. The cloud service itself knows
- * the state of pull requests in Vostrel Git.
+ * Lists the tasks' pull requests on GitHub. Those in Vostrel Git are left out, because the cloud service already knows
+ * their state.
  */
 export function taskPullRequestReferences(
   tasks: readonly Task[],

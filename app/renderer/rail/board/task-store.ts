@@ -230,7 +230,6 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // The response to a running request may be outdated, so the tasks are loaded again.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 

@@ -26,7 +26,7 @@ export interface Task {
   status: TaskStatus;
   /** The sort key that determines the task's place on the board. */
   position: string;
-  /** The service refuses a change if this number shows that it was made to an older version of the task. */
+  /** Sent with each change, so that the service can refuse changes to an outdated version of the task. */
   version: number;
   implementationRefs: readonly TaskImplementationRef[];
   updatedAt: string;

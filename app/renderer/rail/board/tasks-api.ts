@@ -31,7 +31,6 @@ const toWireFormat = (observation: TaskPullRequestObservationRecord) => ({
   message: observation.message,
 });
 
-/** Requests to the cloud service that read and change a project's tasks. Changes include the task's known version. */
 export const tasksApi = {
   list: async (projectId: string, signal: AbortSignal) =>
     parseTaskList(await apiJson(`${getTasksPath(projectId)}?limit=200`, { signal })),

@@ -94,10 +94,6 @@ export class BrowserWorkspaceController {
   private place: BrowserScope | null = null;
   private sessionKey = '';
   private isArchived = false;
-  /**
-   * The key that the chat on screen had before its first message. Null if the chat already had messages when it was
-   * opened.
-   */
   private draftId: string | null = null;
   /** The number of the latest request, so that responses to earlier ones can be ignored. */
   private generation = 0;
@@ -163,7 +159,6 @@ export class BrowserWorkspaceController {
     if (newest.success) this.applyState(newest.state);
   }
 
-  /** Gives the chat a browser of its own for the folder in which it works. */
   rebindToCurrentProject = async (): Promise<void> => {
     const { bindingConflict } = this.getView();
     const { workspaces, place } = this;

@@ -18,7 +18,6 @@ import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
-  /** The browser tab that is selected in the side panel. The browser itself activates it a moment later. */
   chosenTabId?: string;
   /** Whether the panel shows the browser. If not, the page is hidden. */
   isOpen: boolean;

@@ -18,7 +18,6 @@ export class PreviewRevisionClaims {
   private readonly previousRevisions = new Map<string, number>();
   private readonly previewAttempts = new Map<string, PreviewAttempt>();
 
-  /** Returns true if the request hasn't been claimed before. */
   claim(key: string, kind: Kind, revision: number | undefined): boolean {
     const name = `${kind}:${key}`;
     const lastClaimed = this.revisions.get(name) ?? 0;
@@ -28,7 +27,6 @@ export class PreviewRevisionClaims {
     return true;
   }
 
-  /** Must be called if a claimed request has failed, so that it can be claimed again. */
   release(key: string, kind: Kind, revision: number): void {
     const name = `${kind}:${key}`;
     if (this.revisions.get(name) !== revision) return;
@@ -36,9 +34,6 @@ export class PreviewRevisionClaims {
     this.previousRevisions.delete(name);
   }
 
-  /**
-   * Claims a request to open a preview. After a failure, it can only be claimed again once `runtimeUpdate` has changed.
-   */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
     const lastAttempt = this.previewAttempts.get(key);
     const earlier = lastAttempt?.revision === revision ? lastAttempt : null;

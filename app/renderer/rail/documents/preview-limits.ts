@@ -26,7 +26,7 @@ export function markdownPreviewLimit(text: string): string | null {
   return isComplex ? 'This Markdown document is too complex to preview safely.' : null;
 }
 
-/** Returns why a file can't be shown as text, or null if it can. For a binary file, returns an empty text. */
+/** Returns an error message if the file can't be shown as text. The message is empty for binary files. */
 export function findTextPreviewProblem(kind: string, bytes: Uint8Array): string | null {
   if (bytes.subarray(0, SAMPLE_BYTES).includes(0)) return '';
   return bytes.byteLength > MAX_TEXT_BYTES

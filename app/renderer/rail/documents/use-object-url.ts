@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 
 /**
- * Returns an object URL for the bytes. It is revoked after `revokeDelayMs`, because a viewer may still be reading from
- * it.
+ * Returns an object URL for the bytes. The URL stays valid for `revokeDelayMs` after the component has unmounted or
+ * received other bytes.
  */
 export function useObjectUrl(
   bytes: Uint8Array<ArrayBuffer> | null,

@@ -20,7 +20,6 @@ const HIDDEN: WireframePreviewBounds = {
 interface WireframePreviewPaneProps {
   tab: WireframeTab;
   projectPath: string | null;
-  /** Whether the wireframe is visible. */
   isShown: boolean;
 }
 
@@ -69,8 +68,7 @@ function useWireframePosition(previewId: string, isShown: boolean) {
     const stopObserving = observeSize([element], onResize);
     const surfaceObserver = new MutationObserver(onResize);
     surfaceObserver.observe(document.body, { childList: true });
-    // Also listens for the end of animations, because the side panel and the sidebar can move the area without resizing
-    // it.
+    // The animation of a sidebar can move the preview without resizing it, which `observeSize` doesn't report.
     const events = ['resize', 'animationend', 'transitionend'] as const;
     for (const name of events) window.addEventListener(name, onResize);
     return () => {

@@ -9,10 +9,7 @@ interface RailPosition {
   isFullscreen: boolean;
 }
 
-/**
- * The positions of the panel and the chat's text when an animation was interrupted. The next animation starts from
- * there.
- */
+/** Where an interrupted animation of the side panel stopped, so that the next animation can continue from there. */
 interface Interruption {
   panelShift: number;
   textEdge: number;

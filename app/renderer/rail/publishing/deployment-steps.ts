@@ -81,7 +81,6 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
       label: 'Provisioning URL',
       state: addressState(run),
     };
-    // Inserts the step before “Live”, which is the last one.
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {

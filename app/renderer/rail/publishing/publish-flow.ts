@@ -11,7 +11,6 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
 import { getLostFilesWarning } from './run-texts';
 
-/** The work to publish: its project, where it is, and its branches. */
 export interface WorkToPublish {
   projectId: string;
   projectName: string | null;
@@ -58,7 +57,7 @@ export interface PublishFlowInputs {
   reveal(): void;
   /** Returns why the account may not publish the project, or null if it may. */
   refusalFor(projectId: string): string | null;
-  /** Returns a message to show to the user, or null. */
+  /** Publishes the work. Returns a notice to show to the user, or null. */
   send(place: WorkToPublish): Promise<string | null>;
 }
 
@@ -160,10 +159,6 @@ export class PublishFlow {
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /**
-   * Must be called when another project or chat is opened. Opening another project cancels an attempt to publish that
-   * the user hasn't confirmed yet.
-   */
   enter(projectId: string | null, place: WorkToPublish | null): void {
     this.isLeft = false;
     this.place = place;
@@ -305,7 +300,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // Updates the failure's `latestRunId`, because a failure is hidden if there is a newer deployment.
+      // A failure is only shown until the latest deployment changes. Stores the failure again, because the refresh may
+      // have found a newer deployment.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }

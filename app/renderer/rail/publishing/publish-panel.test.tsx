@@ -92,8 +92,6 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
 
-  // The new deployment is already live when it first appears in the list. The placeholder “New version” must disappear
-  // nevertheless.
   expect(screen.getByText('New version')).toBeTruthy();
   runs = [run('r3', { status: 'live', deployed: true }), ...runs];
   await deployments.refresh();

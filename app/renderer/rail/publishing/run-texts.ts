@@ -51,7 +51,6 @@ export function getPublishDisabledReason(newest: DeploymentRun | undefined): str
 export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;
-  /** Whether the user has published something, or a deployment is in progress. */
   isPublishUnderWay: boolean;
 }
 

@@ -35,7 +35,7 @@ export interface RightRailState {
   activeInstanceId: string | null;
   tabInstances: readonly RightRailTabInstance[];
   panelWidth: number;
-  /** Whether the panel is closed. Its tabs are kept. */
+  /** Whether the side panel is closed. */
   allCollapsed: boolean;
 }
 
@@ -181,10 +181,7 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
   });
 }
 
-/**
- * Updates the panel's browser tabs after pages were opened or closed. Removes the tabs of closed pages. If the active
- * tab is one of them, it can stay: it then shows the browser's new active page, or becomes empty if no page is left.
- */
+/** Updates the side panel's browser tabs after pages were opened or closed. */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;
   const isActivePageShown = state.tabInstances.some((tab) => tab.browserTabId === activePage);

@@ -4,7 +4,7 @@ export interface Screen {
   screenName: string;
   /** Sent to the analytics service, so it must not contain IDs. */
   path: string;
-  /** Identifies the screen. When this key changes, another view is counted. */
+  /** The analytics service counts a new screen view when this key changes. */
   screenKey?: string;
 }
 

@@ -52,7 +52,7 @@ interface DraftRegistry {
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
-/** Returns the account's only instance of this class, which is created on the first call. */
+/** Returns the account's instance of `DraftClass`, and creates it on the first call. */
 export function useAccountDraft<Draft extends AccountDraft>(
   DraftClass: DraftConstructor<Draft>,
 ): Draft {

@@ -12,7 +12,6 @@ const NEW_CHAT = ':new-conversation';
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
-/** Returns the key for the draft that the user writes while the first prompt of a new chat is being sent. */
 export const addCommandIdToDraftKey = (draftKey: string, commandId: string) =>
   `${commandId} ${draftKey}`;
 

@@ -11,10 +11,6 @@ export const isRememberableRoute = (route: string) => REMEMBERABLE_ROUTE.test(ro
 export const getLegacyRouteStorageKey = (userId: string) =>
   `vostrel.desktop-route.v1:${JSON.stringify([API_BASE_URL, userId])}`;
 
-/**
- * Stores the route together with the drafts, so that the application opens it after a restart, and both have the same
- * state after a crash. An ordinary browser restores the route itself.
- */
 export function rememberDesktopRoute(userId: string | null, route: string): void {
   const [path = ''] = route.split('?', 1);
   if (!isDesktopApplication() || !userId || !isRememberableRoute(path)) return;

@@ -146,7 +146,6 @@ export function retargetActiveTab<Project extends TabProject>(
   const newTabs: WorkspaceTab<Project>[] = [];
   for (const tab of tabs) {
     if (tab.id === activeTabId) newTabs.push(newTab);
-    // Removes any other tab of this project, because each project has only one tab.
     else if (!belongsToProject(tab)) newTabs.push(tab);
   }
   return { tabs: newTabs, activeTabId: newTab.id };

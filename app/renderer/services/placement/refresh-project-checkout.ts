@@ -8,10 +8,6 @@ import { getProjectFoldersApi } from '../platform/main-process';
 const MAX_WAIT_MS = 20_000;
 const RETRY_INTERVAL_MS = 500;
 
-/**
- * Returns how the project folder is registered on this computer. Waits until the registration contains the agent
- * runtime's ID.
- */
 async function waitForFolderRegistration(path: string, maxWaitMs: number) {
   const deadline = performance.now() + maxWaitMs;
   for (;;) {

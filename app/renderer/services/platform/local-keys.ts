@@ -60,8 +60,6 @@ async function saveApiKeys(keys: ApiKeys, knownValidations: Validations = {}): P
     const validation = knownValidations[provider] ?? (await validateProvider(provider, { apiKey }));
     validations[provider] = requireValidKey(label, validation);
   }
-  // If another user has signed in during the validation, the keys must not be stored, because they would be stored for
-  // that user.
   if (!isSameAccount()) {
     throw new Error('The signed-in account changed while the keys were being checked. Try again.');
   }

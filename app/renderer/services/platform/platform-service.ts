@@ -91,10 +91,7 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
   return { size, modifiedAt };
 }
 
-/**
- * Returns a function that stops watching. Automated tests may return such a function, an object with an `unsubscribe`
- * method, or nothing.
- */
+/** Some test doubles return an object with an `unsubscribe` method, or nothing, instead of a function. */
 const getUnsubscribe = (watch: unknown): (() => void) =>
   typeof watch === 'function'
     ? (watch as () => void)

@@ -20,8 +20,6 @@ export function getDefaultsForNewCodexSubscription(
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
   const isConnected = isCodexSubscriptionConnected(readiness);
-  // Whether the subscription counts as new. It does if it was just connected, or if the user has never changed a
-  // preference.
   const isNew = !isPersisted || wasConnected === false;
   const isAlreadyDefault = preferences.default_coding_agent === 'codex';
   if (!isConnected || !isNew || isAlreadyDefault) return null;

@@ -26,7 +26,7 @@ export function useDeepLinkNavigation(): void {
       openPrompt(link);
       auth.consumePendingPromptLink(link).catch(ignoreFailure);
     });
-    // Opens the link even after an unmount, because `consumePendingInviteLink` has already deleted it.
+    // Must open the invitation even after an unmount, because `consumePendingInviteLink` has deleted the stored link.
     auth.consumePendingInviteLink().then((token) => {
       if (token) openInvite(token);
     }, ignoreFailure);

@@ -116,7 +116,6 @@ export class ConversationRealtimeTransport
     this.handleConnectionLoss();
   }
 
-  /** Called after the realtime connection was reset, which ends all subscriptions. */
   handleOwnerReset(): void {
     this.following?.settle();
     this.following = null;

@@ -3,9 +3,9 @@ import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
 import { getAgentRuntimeApi } from '../platform/main-process';
 
 export interface AdmissionOptions {
-  /** Whether to accept a runtime that is still reconnecting to the cloud service, but can already take prompts. */
+  /** Allows prompts while the agent runtime is still reconnecting to the cloud service. */
   allowSubmissionRecovery?: boolean;
-  /** Whether to accept a runtime without a connection to the cloud service. Such a runtime can still stop a turn. */
+  /** Allows stopping an agent while the agent runtime has no connection to the cloud service. */
   allowLocalCancellation?: boolean;
 }
 

@@ -70,7 +70,6 @@ async function fetchWithAuth(
   if (skipAuth) return sendWithToken(null);
 
   const accountId = () => authSession.getState().user?.id;
-  // If another user signs in during the request, it must not be sent with that user's token.
   const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();

@@ -24,12 +24,8 @@ export interface AuthState {
 export interface RefreshOptions {
   /** Whether to request a new token even if the current one hasn't expired yet. */
   force?: boolean;
-  /**
-   * The token that the service has refused. If the session already contains a newer token, that one is returned instead
-   * of requesting another.
-   */
+  /** A token that the service has refused. `refresh` only requests a new token if the session still uses this one. */
   refusedToken?: string | null;
-  /** Whether to try even during the delay after a failed attempt, because the user has asked for it. */
   bypassBackoff?: boolean;
 }
 
@@ -128,7 +124,7 @@ export class AuthSessionStore {
   }
 
   markStatus(status: AuthStatus): void {
-    // “reauthentication_required” must stay, because it tells the user why they have to sign in again.
+    // Keeps “reauthentication_required”, because it tells the user why they have to sign in again.
     if (status === 'unauthenticated' && this.status === 'reauthentication_required') return;
     if (status === this.status) return;
     this.status = status;

@@ -19,19 +19,12 @@ export const isPathOfSingleChatOrProject = (apiPath: string) => SINGLE_RECORD_PA
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
-/**
- * Returns whether the path requests the latest state of a chat's commands. The `limit` doesn't matter, because all such
- * requests share one saved copy.
- */
 export function isPathOfLatestCommandState(apiPath: string): boolean {
   const names = [...new URLSearchParams(apiPath.split('?')[1] ?? '').keys()];
   return isPathOfCommandState(apiPath) && names.every((name) => name === 'limit');
 }
 
-/**
- * Returns whether the path requests the service's features. Older services don't know this path, and their status 404
- * must not be mistaken for a deleted project.
- */
+/** Older services respond to this path with 404, which doesn't mean that a project was deleted. */
 export const isPathOfServiceCapabilities = (apiPath: string) =>
   removeQueryString(apiPath) === '/projects/capabilities';
 

@@ -123,7 +123,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
   let copyKey = key;
   let text = await cache.read(key);
-  // Earlier versions of the application stored the latest state of a chat under the key with `?limit=50`.
+  // Falls back to the key that earlier versions of the application used.
   if (text === undefined && isPathOfLatestCommandState(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
@@ -147,10 +147,6 @@ async function findSubstituteCopy(access: CacheAccess): Promise<Response | null>
   return copy;
 }
 
-/**
- * Requests data from the service. Returns the response and its body as text, which is null if the service has refused
- * the request.
- */
 function readFromService(
   send: Send,
   { path, signal }: CacheAccess,
@@ -229,10 +225,6 @@ interface ProjectCopy {
   id: string;
 }
 
-/**
- * Saves a project that was just added to this device. If an older request is still running, its response doesn't
- * overwrite the project.
- */
 export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   project: Project,
   fallbackProjects: readonly Project[],

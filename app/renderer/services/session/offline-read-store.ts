@@ -58,7 +58,6 @@ function transact<Value>(
 /** The list that was written last, so that only the differences from it have to be written the next time. */
 let lastList: { key: string; items: readonly string[] } | null = null;
 
-/** Prevents simultaneous writes, because each write compares its list with `lastList`. */
 const queue = new KeyedQueue();
 
 const MAX_INDEX = 99_999_999;
@@ -66,7 +65,6 @@ const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index)
 
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    // A list is stored as its length, followed by its items. Items beyond this length are left over from a longer list.
     const readAll = (store: IDBObjectStore) =>
       store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
     const entries = await transact('readonly', readAll);

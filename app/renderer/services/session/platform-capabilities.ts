@@ -1,7 +1,6 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { ServiceRecord } from '../../../shared/ipc-result';
 
-/** Returns null for a feature that this variant of the application doesn't have. */
 const notOffered = <Offer>(): Offer | null => null;
 
 const bridge = () => window.DesktopBridge;

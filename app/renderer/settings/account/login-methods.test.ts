@@ -36,7 +36,6 @@ afterEach(() => {
 it('shows that a login method is being linked until the service confirms the link', async () => {
   const { service, bridge, methods, shows } = openSection();
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
-  // The main process also reports a changed session when linking begins, long before the login method is linked.
   bridge.answer(authChannels.beginLink, async () => {
     bridge.emit(authChannels.onSessionChanged, createSessionSnapshot());
     await new Promise((resolve) => setTimeout(resolve, 50));

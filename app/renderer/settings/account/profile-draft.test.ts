@@ -5,7 +5,6 @@ import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/sessio
 import { createProfileDraft } from './profile-draft';
 
 const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
-/** Returns the cloud service's response to a changed profile. */
 let answer: (changes: object) => unknown;
 let sent: ReturnType<typeof stubCloudService>['sent'];
 

@@ -20,7 +20,6 @@ interface ProfileDraft {
   isSaving: boolean;
   isSaved: boolean;
   error: string | null;
-  /** Whether `error` says that saving has failed, so that the user can try again. */
   isSaveRefused: boolean;
 }
 

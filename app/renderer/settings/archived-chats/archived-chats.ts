@@ -75,8 +75,6 @@ export class ArchivedChats {
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // Ignores chats that are being unarchived in this section, because `restoreArchivedChats` removes them from the
-    // list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     const isArchived = event.isArchived ?? isShown;

@@ -73,9 +73,6 @@ export function DeviceApprovalDialog({
   );
 }
 
-/**
- * Explains how to sign in with GitHub CLI, or how to change its account if it differs from the one of the GitHub App.
- */
 function CliSteps({
   status: { app, cli },
   onInstall,

@@ -76,10 +76,7 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   };
 }
 
-/**
- * Disables sharing on this computer, even if the cloud service is unavailable. In this case, the returned status says
- * that the service hasn't confirmed the change yet.
- */
+/** Ignores an error of the cloud service if sharing diagnostics is already disabled on this computer. */
 async function disable(api: DiagnosticsApi): Promise<DiagnosticsConsentStatus> {
   try {
     return await api.setConsent(false);

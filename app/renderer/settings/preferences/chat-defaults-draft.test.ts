@@ -122,7 +122,6 @@ it('changes of the default chat settings during a save are combined into one lat
   await settle();
   expect(models()).toEqual(['two']);
   await asked[0]?.answer();
-  // The first save was successful, and has changed the stored preferences.
   draft.follow({ ...STORED, default_model_selection: model('two') });
   expect(models()).toEqual(['two', 'one']);
   expect(getModelId(draft.getSnapshot())).toBe('one');

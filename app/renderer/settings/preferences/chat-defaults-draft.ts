@@ -134,10 +134,7 @@ export function createAutoSavedChatDefaults(
 
     retry: scheduleSave,
 
-    /**
-     * Must be called when the stored defaults have changed. Shows them, unless a choice of the user hasn't been saved
-     * yet.
-     */
+    /** Shows the new defaults, unless the user has unsaved changes. */
     follow(newDefaults: StoredDefaults): void {
       const couldSave = canSave();
       stored = newDefaults;
@@ -162,7 +159,6 @@ export function createAutoSavedChatDefaults(
       change({ isReloading: false });
     },
 
-    /** Saves a pending change immediately. */
     close(): void {
       waiting?.drop();
       waiting?.start();

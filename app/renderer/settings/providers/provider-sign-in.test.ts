@@ -16,7 +16,6 @@ function createFakeRequests() {
       asked.push({ name, answer: resolve, fail: (message) => reject(new Error(message)) });
     });
   const family = { status: ask('status'), connect: ask('connect'), disconnect: ask('disconnect') };
-  /** Returns the newest request with that name. */
   const last = (name: string) => {
     const found = asked.findLast((question) => question.name === name);
     if (!found) throw new Error(`Nobody asked for ${name}.`);

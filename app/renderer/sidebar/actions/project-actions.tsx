@@ -15,7 +15,6 @@ import type { SidebarAction } from '../sidebar-action';
 import { getSharingHint, type SharingState, shareActionDisabledReason } from './sharing-hint';
 
 export interface ProjectActionInputs {
-  /** The result of checking whether the project whose menu is open can be shared. */
   sharing: SharingState;
   /** Whether the folder of the project whose menu is open no longer exists. */
   isFolderMissing: boolean;

@@ -6,7 +6,6 @@ import type { Project } from '../../services/cloud/projects/project';
 
 export interface SharingState {
   isChecking: boolean;
-  /** The result of the last check, or null if there was none. */
   result: SharingAvailability | null;
 }
 

@@ -130,7 +130,7 @@ async function createProjectRemovalQuestion(project: Project, chats: readonly Co
 
 /**
  * Creates the operations that archive, remove or leave chats and projects. The user can undo each operation for a few
- * seconds. Operations that are final after that ask for confirmation first.
+ * seconds.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;

@@ -31,10 +31,6 @@ export class AttentionTracker {
   private hasPermissions = false;
   private readonly inputs = new Map<string, ChatAttentionMarker | null>();
   private readonly results = new Map<string, ChatAttentionMarker | null>();
-  /**
-   * The revision that each chat had when its last result was loaded. The result is only loaded again if the revision
-   * has changed.
-   */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
   private readonly reading = new Set<string>();
@@ -45,7 +41,6 @@ export class AttentionTracker {
     private readonly readInput: (conversationId: string) => Promise<string | null>,
   ) {}
 
-  /** Updates the lists of chats that are shown or running, and the ID of the open chat. */
   list(chats: readonly Chat[], running: ReadonlySet<string>, openId: string | null): void {
     const added = chats.filter(({ id }) => !this.chats.has(id));
     const endedIds = [...this.running].filter((id) => !running.has(id));

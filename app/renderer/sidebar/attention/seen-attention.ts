@@ -14,10 +14,7 @@ function readTexts(storage: WindowStorage | null, key: string): Map<string, stri
   );
 }
 
-/**
- * Remembers which markers the user has already seen. Markers that exist when the application is first opened on this
- * computer count as seen.
- */
+/** Remembers which attention markers of chats in the sidebar the user has already seen. */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
   private readonly baseline: Map<string, string>;

@@ -33,7 +33,7 @@ interface ConversationAttentionTrackerProps {
   children: ReactNode;
 }
 
-/** Must be mounted again when the account changes, because its tracker keeps the first `userId`. */
+/** Ignores later changes of `userId`, so each user needs a new instance of this component. */
 export function ConversationAttentionTracker({
   conversations,
   busyMap,

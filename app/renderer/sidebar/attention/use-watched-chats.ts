@@ -3,7 +3,6 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 const NO_CHATS: readonly Conversation[] = [];
 
-/** Leaves out chats that are neither visible nor have been running, because each check takes a request. */
 export function useChatsToCheckForAttention(
   pinned: readonly Conversation[],
   recent: readonly Conversation[] = NO_CHATS,

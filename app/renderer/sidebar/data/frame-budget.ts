@@ -1,4 +1,3 @@
-/** The time that updates may take per frame. */
 const BUDGET_MS = 4;
 
 /**

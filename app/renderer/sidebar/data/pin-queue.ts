@@ -33,7 +33,6 @@ export function createPinnedChatSaver(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sidebarSections.refresh(getExpandedProjectKeys()).then(() => {
-        // The service may have saved the change even though the request has failed.
         if (sidebarSections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

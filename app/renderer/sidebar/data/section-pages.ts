@@ -44,7 +44,7 @@ export function expandedGroups(
   return [...new Set(activeProjectId ? [...open, activeProjectId] : open)];
 }
 
-/** Returns at least one batch, because the first request also loads the pinned chats. */
+/** Returns an empty batch if no project is expanded, because the first request also loads the pinned chats. */
 export function batchExpandedProjectIds(
   keys: readonly string[],
   activeProjectId: string | null,

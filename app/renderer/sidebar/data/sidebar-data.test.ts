@@ -144,7 +144,6 @@ it('togglePinnedConversation saves only the final state if the user clicks sever
   sidebar.togglePinnedConversation(chat);
   second.release();
   await vi.waitFor(() => expect(pins()).toBe(3));
-  // The last click has pinned the chat again.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
   expect(sidebar.pinned()).toEqual([chat]);

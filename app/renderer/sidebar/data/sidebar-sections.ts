@@ -36,8 +36,8 @@ export function createSidebarSectionStore(
   const interrupted = new Set<string>();
 
   /**
-   * From now on, responses to earlier requests are ignored. Returns a function that tells whether the next response is
-   * still current.
+   * Makes the responses to all running requests invalid. Returns a function that checks whether the next request is
+   * still valid.
    */
   function invalidate(): () => boolean {
     revision++;

@@ -59,7 +59,7 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // `activeConversationBusy` is also false while the chat is loading.
+    // While a chat is loading, `activeConversationBusy` is false even if the chat's agent is running.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -82,8 +82,7 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // Screen readers read this text instead of the tooltip's content, because they would announce the button in the
-        // tooltip twice.
+        // Without this label, screen readers would announce the button in the tooltip twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

@@ -125,7 +125,7 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // A new key removes the panel immediately, without its fade-out.
+        // Remounts the panel after a choice, to skip its closing animation.
         key={choiceCount}
         {...choices}
         asking={asking}

@@ -68,7 +68,6 @@ it.each<[Partial<ChatLists>, ReturnType<typeof getRecentsContent>]>([
   [{ recent: failed() }, 'nothing'],
   [{ recent: failed('c') }, 'rows'],
   [{}, 'no-chats'],
-  // All loaded chats are pinned ones, but there are further pages that may contain other chats.
   [{ recent: section({ hasLoadedConversations: true, nextCursor: 'n' }) }, 'rows'],
 ])('getRecentsContent, for %j, returns %s', (facts, view) => {
   expect(getRecentsContent(lists(facts))).toBe(view);

@@ -15,7 +15,6 @@ it('watchFileWithRetry gives up if a restarted file watch stops again before the
   const stop = watchFileWithRetry({ watchFile }, '/a', changed);
   const settle = () => vi.advanceTimersByTimeAsync(250);
   await settle();
-  // `onChange` is called when the watch begins, because the file may have changed before.
   expect(changed).toHaveBeenCalledTimes(1);
 
   sendEvent({ kind: 'stopped', error: 'Gone' });

@@ -42,10 +42,7 @@ const LINK_LENGTH = 100;
 const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
 const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
 
-/**
- * Returns how many pieces belong to the beginning of a long text, which is rendered after its end. Returns 0 for other
- * texts.
- */
+/** The end of a long text is rendered first. Returns how many pieces at its beginning are rendered later. */
 export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): number {
   const lengths = textPieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
@@ -75,7 +72,6 @@ function countNext(
 
 interface LongTextBeginningProps {
   text: string;
-  /** All pieces of the text. `children` only contains elements for the pieces at the beginning. */
   pieces: readonly TextPiece[];
   className: string | undefined;
   children: ReactNode[];
@@ -94,7 +90,6 @@ export function LongTextBeginning({ text, pieces, className, children }: LongTex
   const isComplete = renderedCount >= children.length;
 
   useEffect(() => {
-    // Renders each step in a transition, which React interrupts if the user opens another chat.
     if (!isComplete) {
       const nextCount = countNext(pieces, renderedCount, text.length);
       return runWhenIdle(() => startTransition(() => setRenderedCount(nextCount)));

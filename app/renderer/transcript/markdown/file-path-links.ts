@@ -71,7 +71,6 @@ function visitMentions(
   findAndReplace(
     tree,
     [
-      // Chinese has no spaces between words. If “请看README.md” isn't a file, the second pattern still finds “README.md”.
       [MENTION_IN_ANY_SCRIPT, visit],
       [MENTION, visit],
     ],

@@ -13,7 +13,6 @@ import { CloudPreviewLinkProvider } from '../../services/links/use-cloud-preview
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
-// jsdom has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',

@@ -90,10 +90,7 @@ interface MarkdownPieceProps extends TextPiece {
   index: number;
   isStructured: boolean;
   references: LinkAndFootnoteDefinitions | undefined;
-  /**
-   * Whether the previous piece ended within a block, such as a list, so that this piece begins with the rest of that
-   * block.
-   */
+  /** Whether this piece of the text continues a block of the previous piece, such as a list. */
   goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistenceCheck | undefined;
@@ -184,7 +181,6 @@ export const MarkdownContent = memo(function MarkdownContent({
 }: MarkdownContentProps) {
   // Deferred, because many pieces of a long text are rendered again when this value changes.
   const isGrowing = useDeferredValue(isGrowingNow);
-  // Memoized, because every piece is rendered again when this object changes.
   const options = useMemo(
     () => ({
       variant,

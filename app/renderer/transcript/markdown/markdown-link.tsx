@@ -71,8 +71,7 @@ export function MarkdownLink({
   const shownText = options.isTyped ? children : written || children;
   const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
-  // Whether the text only becomes a link after a moment, like file names in a prompt. The link then has no icon,
-  // because an icon would move the text.
+  // File names in a prompt only become links after the first render. An icon would then move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 

@@ -69,7 +69,6 @@ describe('normalizeMarkdown', () => {
     ],
   ])('%s', (_, text, expected) => {
     const normalized = normalizeMarkdown(text);
-    // A blank line is added before the list that follows the code block.
     expect(normalized).toBe(expected ?? text.replace('````\n', '````\n\n'));
   });
 });

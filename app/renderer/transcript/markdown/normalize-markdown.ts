@@ -63,7 +63,6 @@ function firstFenceEnd(lines: readonly string[]): number {
 /** Removes a code fence around a whole answer, because such an answer contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  // While an answer is still arriving, it isn't known whether a code fence without a language encloses all of it.
   if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);

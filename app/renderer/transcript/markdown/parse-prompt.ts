@@ -188,10 +188,7 @@ function createPlainParagraph(text: string): Paragraph {
   return lines;
 }
 
-/**
- * Replaces lists in a style that the composer doesn't use, such as " * x", by their lines as typed. The rest of the
- * prompt can then still be rendered as markdown.
- */
+/** Keeps lists in an unusual style, such as " * x", exactly as the user typed them. */
 function replaceUnusualLists(tree: Root, source: string): Root {
   const children = tree.children.map((block) => {
     const { start, end } = block.position ?? {};

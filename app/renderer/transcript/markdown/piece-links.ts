@@ -5,10 +5,7 @@ import { getLinkNameAndPlace } from './smart-link-labels';
 
 /** Gives links different labels if they lead to different files with the same name. */
 
-/**
- * The links in a text, grouped by their short name. Within a group, each file or repository is stored once, even if
- * several links refer to it.
- */
+/** The links in a text, grouped by their short name and then by the file or repository to which they lead. */
 type LinksByName = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export interface LinkRegistry {
@@ -49,7 +46,6 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
-/** Registers the links of a piece and the paths of the existing files in it. Returns them, one per line. */
 export function useRegisteredLinksOfPiece(
   pieceIndex: number,
   pieceTree: Root,
@@ -70,10 +66,6 @@ export function useRegisteredLinksOfPiece(
   return links;
 }
 
-/**
- * Returns all links whose short name also occurs in this piece, if links with that name lead to different places.
- * `linksOfPiece` contains one link per line.
- */
 export function useLinksWithAmbiguousNames(
   linksOfPiece: string,
   { linksByName }: LinkRegistry,
@@ -86,6 +78,5 @@ export function useLinksWithAmbiguousNames(
     });
     return [...new Set(linksWithSameName)].join('\n');
   }, [linksOfPiece, linksByName]);
-  // Returns the same array until a link changes, because a new array would make the piece render again.
   return useMemo(() => joinedLinks.split('\n').filter(Boolean), [joinedLinks]);
 }

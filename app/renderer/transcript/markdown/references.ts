@@ -36,7 +36,7 @@ declare module 'mdast' {
 }
 
 export interface LinkAndFootnoteDefinitions {
-  /** Markdown definitions without content, because the parser would otherwise ignore the references in a text. */
+  /** The markdown parser only recognizes a reference such as `[name]` if the same text defines that name. */
   placeholderDefinitions: string;
   nodes: RootContent[];
 }
@@ -45,7 +45,7 @@ const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().t
 const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
-/** A horizontal rule, so that the text below it doesn't become part of the last footnote. */
+/** This horizontal rule ends the last footnote definition, which would otherwise include the text below it. */
 const END_OF_NAMES = '***\n\n';
 
 /** Continues the numbering of footnotes when a long text is rendered in several parts. */
@@ -96,10 +96,6 @@ function countFootnoteReferences(
   return [...countsBefore.values()];
 }
 
-/**
- * Returns the definitions that each piece needs from other pieces, and those for the footnotes below the text. Returns
- * null if the text is a single piece or contains no definitions.
- */
 export function findLinkAndFootnoteDefinitions(
   text: string,
   pieces: readonly TextPiece[],

@@ -6,8 +6,8 @@ const PIECE_LENGTH = 300;
 /** Matches a line that may still belong to a list, although a blank line precedes it. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
 /**
- * Matches list items at which a long list can be split. Excludes the number 1, because a list that uses it for every
- * item would start again at each split.
+ * Long lists are split before these items. “1.” is excluded, because a list that uses “1.” for every item would restart
+ * at each split.
  */
 const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 

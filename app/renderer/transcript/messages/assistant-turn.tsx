@@ -21,7 +21,6 @@ function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: bo
   const [lastLabel, setLastLabel] = useState('');
   const label = isLive ? toPresentParticiple(latestActivityLabel(timelineBlocks)) || lastLabel : '';
   if (label !== lastLabel) setLastLabel(label);
-  // The model provider has rejected a request, which will be repeated after a pause.
   if (isLive && resolveTurnStatus(timelineBlocks ?? [], true) === 'paused') return 'Waiting';
   return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
 }

@@ -5,15 +5,10 @@ import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
 const TICK_MS = 80;
-/** The fraction of the hidden words that appears in each step of the animation. */
 const SHARE = 1 / 12;
 
 let lastRevealed = '';
 
-/**
- * Returns the part of the text that was already revealed. Returns an empty text if the text was replaced by a different
- * one.
- */
 function findValidPart(revealed: string, text: string): string {
   if (text.startsWith(revealed)) return revealed;
   return revealed.startsWith(text) ? text : '';

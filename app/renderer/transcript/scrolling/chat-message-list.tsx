@@ -98,7 +98,7 @@ function calculateOpeningPosition(
   return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
-/** The position of a row after scrolling to it, in pixels below the top of the view. */
+/** The distance between the top of the view and the row to which it scrolls, in pixels. */
 interface Aim {
   distance: number;
 }
@@ -271,7 +271,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // The virtualizer sets a fixed height on this element, so it must not be the list itself.
+      // Gives the virtualizer an unused element, because it would set a fixed height on the list.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],

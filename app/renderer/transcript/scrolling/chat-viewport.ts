@@ -131,7 +131,7 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // `#place` is out of date if the user has scrolled since the last frame.
+      // `#place` is only updated once per frame, so it may be outdated while a frame is pending.
       const position = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
       if (position) {
         const { key, top } = position;

@@ -43,16 +43,12 @@ export interface ConversationMinimapProps {
   scrollState: ChatScrollStore;
   scrollContainerRef: RefObject<HTMLElement | null>;
   onNavigateSection(rowKey: string): void;
-  /** Returns the row with the latest text of its answer, which `messages` may not contain yet. */
+  /** Returns the current version of a row. `messages` may contain an older one. */
   newest?(row: TranscriptRow): TranscriptRow;
 }
 
 const returnUnchanged = (row: TranscriptRow) => row;
 
-/**
- * Creates the marks with their previews. This takes a while for long prompts, so it must not run with each movement of
- * the pointer.
- */
 const createTicks = (prompts: readonly UserTranscriptRow[]): Tick[] =>
   createMinimapTicks(prompts).map((tick) => ({
     ...tick,

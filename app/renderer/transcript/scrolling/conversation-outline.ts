@@ -18,7 +18,6 @@ export function createMemoizedPromptLister(): (
   };
 }
 
-/** Returns the key of the prompt to which a row belongs. The key of a prompt is returned unchanged. */
 export function findPromptKeyOfRow(
   rows: readonly TranscriptRow[],
   rowKey: string | null,

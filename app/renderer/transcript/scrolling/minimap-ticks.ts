@@ -6,7 +6,6 @@ const RAIL_INSET = 48;
 const PREVIEW_MARGIN = 12;
 
 export interface MinimapTick<Entry> {
-  /** The first entry that the mark represents. A click on the mark scrolls to this entry. */
   entry: Entry;
   /** The index of this entry. */
   first: number;

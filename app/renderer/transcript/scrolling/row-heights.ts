@@ -65,18 +65,13 @@ export function createRowMeasurer() {
       }
       return measureElement(row, entry, virtualizer);
     },
-    /**
-     * Returns whether to adjust the scroll position when a row's height changes. The virtualizer's default wouldn't do
-     * this while the user scrolls up.
-     */
     movesTranscript(
       { start, end }: { start: number; end: number },
       _delta: number,
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // Scrolls if a row was added above the visible ones, so that they stay in place. At the very beginning of the
-      // transcript, the new row has to come into view instead.
+      // Keeps the visible rows in place when a row is added above them, except at the top of the transcript.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

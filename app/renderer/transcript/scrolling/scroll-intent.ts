@@ -56,7 +56,7 @@ export function watchScrollIntent(
   const passive = { passive: true, signal: listeners.signal };
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
-  /** Late scroll events from auto-scrolling must not turn auto-scrolling on again. */
+  /** After user input, delayed events of the automatic scrolling must not turn it on again. */
   let ignoresScrollToEnd = false;
   const act = (intent: ScrollIntent) => {
     if (!intent || !isReady()) return;
@@ -79,7 +79,6 @@ export function watchScrollIntent(
     });
   };
   let previousTop = scroller.scrollTop;
-  /** Whether the user is dragging the scrollbar, or the text with a finger. */
   let isDragging = false;
   let isTabbing = false;
 

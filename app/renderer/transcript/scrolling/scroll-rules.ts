@@ -60,7 +60,6 @@ export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
   return target.bottom > bottom ? target.bottom - bottom : 0;
 }
 
-/** `above` and `below` are the heights of the expanded content above and below the clicked line. */
 export function getScrollDistanceToExpandedContent(
   view: Extent,
   clickedLine: Extent,

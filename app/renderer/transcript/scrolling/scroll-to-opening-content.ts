@@ -2,7 +2,6 @@ import type { ChatViewport } from './chat-viewport';
 import { getScrollDistanceToExpandedContent } from './scroll-rules';
 import { getVisibleExtent } from './visible-extent';
 
-/** After this time, a growing row is treated as new output, and no longer as content that the user has expanded. */
 const OPENING_MS = 600;
 
 /** Returns the heights of the parts of a row that are above and below one of its lines. */

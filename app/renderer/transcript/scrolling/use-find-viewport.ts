@@ -73,7 +73,7 @@ export function useTranscriptFinder(
           reveal();
           return;
         }
-        // The `beforematch` listener calls `flushSync`, which React doesn't allow while it is rendering.
+        // Runs after rendering, because the event listener calls `flushSync`.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
           // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the

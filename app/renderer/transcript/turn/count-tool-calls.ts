@@ -80,10 +80,6 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
     : null;
 }
 
-/**
- * Stores the result for each call. A group of calls is counted again whenever a call is added, and parsing the
- * arguments of all calls would take too long.
- */
 const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
 function countCall(call: ToolCall): CountedCall {

@@ -9,9 +9,6 @@ export interface ToolCallRowNode {
   groups: TraceGroupNode[];
 }
 
-/**
- * A tool call that isn't shown itself, such as the start of a coding agent. Only its steps and its failure are shown.
- */
 export interface OwnerNode {
   id: string;
   groups: TraceGroupNode[];

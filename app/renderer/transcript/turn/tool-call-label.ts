@@ -7,7 +7,7 @@ export interface ToolCallLabel {
   verb: string;
   target: string;
   targetLabel: string;
-  /** The visible text of the row, which is also its name for screen readers and voice control. */
+  /** The row's visible text, which is also its accessible name. */
   disclosureName: string;
 }
 

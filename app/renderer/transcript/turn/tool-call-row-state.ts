@@ -7,7 +7,6 @@ import { isRunningToolCall } from './tool-call-kind';
 import { toolCallLiveLabel } from './tool-call-live-label';
 import { toolCallSummaryMeta } from './tool-call-summary-meta';
 
-/** Returns the tool calls in the given rows and in the rows directly below them. */
 export const collectToolCalls = (rows: readonly ToolCallRowNode[]): ToolCall[] =>
   rows.flatMap(({ snapshot, children }) => [snapshot, ...children.map((row) => row.snapshot)]);
 

@@ -9,14 +9,13 @@ import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fix
 import { toolCallTarget } from './tool-call-label';
 import { TurnProgress } from './turn-progress';
 
-// Another test file in the same process may already have loaded the component without this mock.
+// Unloads modules that other test files may have loaded without the mock below.
 vi.hoisted(() => vi.resetModules());
 vi.mock('./tool-call-label', async (importOriginal) => {
   const original = await importOriginal<{ toolCallTarget: typeof toolCallTarget }>();
   return { toolCallTarget: vi.fn(original.toolCallTarget) };
 });
 
-// jsdom has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',

@@ -14,7 +14,6 @@ import './browser-workspace-guest-host.css';
 const DEFAULT_SIZE: Size = { width: 480, height: 720 };
 
 interface BrowserWorkspaceGuestHostProps {
-  /** The browser of the chat on screen. */
   currentWorkspace: BrowserWorkspaceStateSnapshot | null;
   /**
    * Whether chats and their side panels are on screen. If they aren't, such as in the settings, all pages are hidden.
@@ -25,8 +24,8 @@ interface BrowserWorkspaceGuestHostProps {
 }
 
 /**
- * Keeps the guest pages of all browser tabs running in the background, and positions the active one over the panel that
- * shows it. Their elements never move within the document, because that would reload the pages.
+ * Keeps the pages of all browser tabs in one container and positions the active page over the side panel. Moving a
+ * page's element within the document would reload the page.
  */
 export function BrowserWorkspaceGuestHost({
   currentWorkspace,
@@ -78,8 +77,7 @@ export function BrowserWorkspaceGuestHost({
     target?.onLeave?.();
   };
 
-  // While a chat moves to another folder, two browser workspaces can contain the same tab. The visible workspace comes
-  // last, so that its entry in the `Map` wins.
+  // The visible workspace comes last, so that it wins if two workspaces contain the same tab.
   const shownWorkspaces = workspaces.filter(
     (each) => each.workspaceId === currentWorkspace?.workspaceId,
   );

@@ -9,17 +9,13 @@ interface BrowserWorkspaceWebviewProps {
   partition: string;
   active: boolean;
   isLoading: boolean;
-  /** The element that contains all guest pages, or null until it exists. */
   mountTarget: HTMLElement | null;
   foregroundBounds: Bounds | null;
   backgroundViewport: Size;
   onInteraction?: () => void;
 }
 
-/**
- * Creates and updates the guest page of a tab. It renders nothing, because React must neither move nor recreate the
- * page's element.
- */
+/** Creates the tab's page outside React, because the page would reload if React moved or recreated its element. */
 export function BrowserWorkspaceWebview({
   workspaceId,
   tabId,

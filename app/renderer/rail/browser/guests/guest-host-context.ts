@@ -11,7 +11,6 @@ export interface ForegroundTarget {
 }
 
 export interface GuestHost {
-  /** Shows the browser's active page at the target's position. Returns a function that hides the page again. */
   registerForegroundTarget(target: ForegroundTarget): () => void;
 }
 

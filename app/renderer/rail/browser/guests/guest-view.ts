@@ -42,7 +42,7 @@ export class GuestView {
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
   private mustRestoreFocus = false;
-  /** Whether the page's chat has moved to another folder, and the page hasn't been visible since then. */
+  /** Whether the page's chat has moved to another folder since the page was last visible. */
   private isMoving = false;
 
   constructor(
@@ -57,7 +57,7 @@ export class GuestView {
   present(presentation: Presentation): void {
     const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
     this.presentation = presentation;
-    // The page had crashed too often to be restarted automatically. Restarts it now, because the user is reloading it.
+    // The user is reloading a page that had crashed too often to be restarted automatically.
     if (this.hasGivenUp && beginsToLoad) {
       this.retries = NO_CRASH;
       this.create();

@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // `update` is also the cleanup function, because it records when this browser was last in use.
+    // As the cleanup function, `update` records when this browser was last used.
     return update;
   }, [current]);
 

@@ -10,7 +10,6 @@ import { SecretField } from './write-only-field';
 
 interface ReplaceEnvironmentValuesDialogProps extends EnvironmentDialogState {
   inventory: EnvironmentInventory;
-  /** The variable whose button opened the dialog. */
   initialName: string | null;
   submit(values: Record<string, string>): void;
 }

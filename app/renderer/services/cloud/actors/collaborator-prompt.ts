@@ -15,10 +15,7 @@ export interface AcceptedCommand {
 
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
-/**
- * Returns how long ago the user sent the command. The computer's clock may have been set back, so the result is never
- * less than the measured preparation time.
- */
+/** Uses the measured preparation time as the minimum, because the computer's clock may have been set back. */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;
   return Math.max(metadata.preparation_elapsed_ms ?? 0, Date.now() - Date.parse(created_at));

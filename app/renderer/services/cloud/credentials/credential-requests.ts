@@ -4,10 +4,6 @@ import { getManagedInferenceCredits } from './credits';
 import type { ProviderAvailability } from './model-selection';
 import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
 
-/**
- * Asks the main process to detect which AI providers are signed in on this computer. The main process reports the
- * result to the service itself.
- */
 async function refreshMachineDetection(): Promise<void> {
   await getCredentialsApi()
     ?.detectMachine?.(false)

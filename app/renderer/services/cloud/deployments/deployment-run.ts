@@ -60,7 +60,7 @@ export interface DeploymentRun {
 /** How many projects the account may publish. */
 export interface PublishAllowance {
   plan_name: string;
-  /** Null if there is no limit. */
+  /** How many projects the account may publish, or null if there is no limit. */
   limit: number | null;
   /** How many more projects can be published. */
   available: number;

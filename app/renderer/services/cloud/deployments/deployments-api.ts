@@ -14,7 +14,6 @@ type DeploymentSource = { branch: string; expectedSha: string } & (
 );
 
 interface DeploymentCapabilities {
-  /** Whether new projects can be created from a template for web applications. */
   isLeanPublishEnabled: boolean;
   /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
   isGitHubAppRequired: boolean;

@@ -32,7 +32,6 @@ export interface HostOperationFailure {
   details?: string;
   retryable: boolean;
   retryAfterMs?: number;
-  /** The current state of the chat. Only set if its host is unavailable. */
   conversation?: Conversation;
 }
 
