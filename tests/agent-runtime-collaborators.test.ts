@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { markCollaboratorWorktree } from '../base/node/git';
+import { markWorktreeAsCreatedForCollaborator } from '../base/node/git';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { SimulatedCloudService, StartedRuntime } from './agent-runtime-fixture';
@@ -165,7 +165,7 @@ it("a collaborator only sees the chat's own worktree, without the host's secret 
   const worktree = join(project, 'worktree');
   for (const folder of [worktree, join(project, 'of-git')]) await mkdir(folder);
   await writeFile(join(worktree, '.git'), 'gitdir: ../of-git\n');
-  await markCollaboratorWorktree(worktree);
+  await markWorktreeAsCreatedForCollaborator(worktree);
   await writeFile(join(project, '.env'), 'KEY=1');
   service.conversations.set('c1', { folder: project, worktree, isUnbound: true });
   promptOfGuest('g1', 'read .env');

@@ -15,7 +15,7 @@ import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../app/features/project-source/main/host-actions/host-operation-router';
-import { makeStatusSlow } from '../app/features/project-source/main/project-fixture';
+import { slowDownGitStatus } from '../app/features/project-source/main/project-fixture';
 import { ConversationFolders } from '../app/features/project-source/main/workspace/conversation-folders';
 import { readGitDiffList } from '../app/features/project-source/main/workspace/diffs/git-diffs';
 import {
@@ -27,7 +27,7 @@ import { GitContextService } from '../app/features/project-source/main/workspace
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
 import { getWorktreesFolder, runGit, runGitAndSplitOutputAtNul } from '../base/node/git';
-import { setLauncherForChildProcesses } from '../base/node/program-launcher';
+import { runChildProcessesThroughLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import {
@@ -197,7 +197,7 @@ async function measureFirstChanges(): Promise<void> {
 }
 
 async function measurePrompt(): Promise<void> {
-  await makeStatusSlow(root, 5);
+  await slowDownGitStatus(root, 5);
   const git = contextToMetadata(await buildLocalContext(root));
   const waits: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
@@ -239,7 +239,7 @@ async function measureAll(): Promise<void> {
 }
 
 // Starts git through the launcher process, as the application does.
-setLauncherForChildProcesses(join(SCRIPTS, 'main/program-launcher.js'));
+runChildProcessesThroughLauncher(join(SCRIPTS, 'main/program-launcher.js'));
 if (selectedMeasurement && !MEASURES[selectedMeasurement])
   throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[selectedMeasurement]?.() : measureAll());

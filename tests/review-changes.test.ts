@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startCommitWithOpenMessageEditor,
+  startCommitThatKeepsIndexLocked,
 } from '../base/node/git/unfinished-commit-fixture';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { findSeriousAccessibilityProblems } from './accessibility-problems';
@@ -95,7 +95,7 @@ it("a commit contains the user's message and no secret files, even if git was ki
     String(new URL(page.url()).pathname.split('/').at(-1)),
   );
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
-  const kill = await startCommitWithOpenMessageEditor(folder);
+  const kill = await startCommitThatKeepsIndexLocked(folder);
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^one.txt Untracked/);

@@ -1,5 +1,5 @@
-import { setLauncherForChildProcesses } from '../base/node/program-launcher';
+import { runChildProcessesThroughLauncher } from '../base/node/program-launcher';
 
 // Starts programs from a small separate process, because a large process, such as that of a test, starts them more
 // slowly.
-setLauncherForChildProcesses(String(process.env.PROGRAM_LAUNCHER));
+runChildProcessesThroughLauncher(String(process.env.PROGRAM_LAUNCHER));

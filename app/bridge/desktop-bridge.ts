@@ -14,7 +14,7 @@ import { updateChannels } from '../shared/channels/updates';
 import { windowChannels } from '../shared/channels/window';
 import { wireframePreviewChannels } from '../shared/channels/wireframe-preview';
 import type { ProjectStarter } from '../shared/project-starter';
-import { createBeforeCloseSubscriber } from './before-close';
+import { createBeforeWindowCloseSubscriber } from './before-close';
 import { buildBackendApi } from './build-backend-api';
 import { buildFilesApi } from './build-files-api';
 import { buildChannelApi } from './channel-api';
@@ -62,7 +62,7 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
     },
     googleDrive: buildChannelApi(endpoint, googleDriveChannels),
     keptTexts: buildChannelApi(endpoint, keptTextChannels),
-    onBeforeClose: createBeforeCloseSubscriber(endpoint),
+    onBeforeClose: createBeforeWindowCloseSubscriber(endpoint),
     updates: buildChannelApi(endpoint, updateChannels),
   };
 }

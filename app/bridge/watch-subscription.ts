@@ -16,7 +16,7 @@ export interface WatchChannels<Subject, Event> {
  * Subscribes to the changes of a subject, such as a file, and returns the id of the subscription. If the main process
  * refuses, rejects with its error message, or with `defaultErrorMessage` if it has sent none.
  */
-export async function subscribeAndGetId<Subject>(
+export async function subscribeAndGetSubscriptionId<Subject>(
   endpoint: BridgeEndpoint,
   subscribeChannel: WatchChannels<Subject, unknown>['subscribe'],
   watchedSubject: Subject,
@@ -38,7 +38,7 @@ export async function watch<Subject, Event extends { subscriptionId: string }>(
   fallbackMessage: string,
   onChange: (event: Event) => void,
 ): Promise<WatchHandle> {
-  const subscriptionId = await subscribeAndGetId(
+  const subscriptionId = await subscribeAndGetSubscriptionId(
     endpoint,
     channels.subscribe,
     subject,

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getErrorMessage } from '../../base/common/message-of';
 import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
-import { setLauncherForChildProcesses } from '../../base/node/program-launcher';
+import { runChildProcessesThroughLauncher } from '../../base/node/program-launcher';
 import { setScriptThatRestrictsServersToCurrentUser } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
@@ -11,7 +11,7 @@ import { startApplication } from './start-application';
 preventCrashWhenStandardOutputCloses();
 
 const scriptFolder = import.meta.dirname;
-setLauncherForChildProcesses(join(scriptFolder, 'program-launcher.js'));
+runChildProcessesThroughLauncher(join(scriptFolder, 'program-launcher.js'));
 setScriptThatRestrictsServersToCurrentUser(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {

@@ -30,15 +30,15 @@ export async function runApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation,
-    getSignalForQuitWithoutConfirmation,
-    cancelQuit,
+    getUnconfirmedQuitSignal,
+    onUserCanceledQuit,
     launchLinks,
     windowPositionStore,
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
   // Stops if the application was told to quit while its modules were loading.
-  if (getSignalForQuitWithoutConfirmation().aborted) return;
+  if (getUnconfirmedQuitSignal().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
   const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
@@ -60,7 +60,7 @@ export async function runApplication(
     if (isInstallingUpdate()) return true;
     await waitUntilDraftsAreSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
-    if (getSignalForQuitWithoutConfirmation().aborted) {
+    if (getUnconfirmedQuitSignal().aborted) {
       if (!isLoss) return true;
       logAndPrintInTerminal(
         'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
@@ -70,14 +70,14 @@ export async function runApplication(
       windows,
       mainWindow.current(),
       { restart: restartRequested, unsafeHandoff: isMovingChat(), losesUnsentText: isLoss },
-      isLoss ? undefined : getSignalForQuitWithoutConfirmation(),
+      isLoss ? undefined : getUnconfirmedQuitSignal(),
     );
     if (!isConfirmed) {
       restartRequested = false;
-      cancelQuit();
+      onUserCanceledQuit();
       return false;
     }
-    if (getSignalForQuitWithoutConfirmation().aborted) return isLoss || confirmQuit();
+    if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
   };
@@ -123,7 +123,7 @@ export async function runApplication(
     scriptFolder,
     userDataPath,
     isPackagedApp,
-    quitWithoutConfirmation: quitWithoutConfirmation,
+    quitWithoutConfirmation,
     restart: () => {
       restartRequested = true;
       application.quit();

@@ -1,7 +1,7 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
-import { notifyStartScriptThatUserCanceledQuit } from '../../base/node/start-script-messages';
+import { reportCanceledQuitToParentProcess } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectLaunchLinks, type LaunchLinks } from './sign-in/launch-links';
@@ -15,9 +15,9 @@ export interface ApplicationStart {
   /** Quits without asking the user, for the start script and other programs that control the application. */
   quitWithoutConfirmation: () => void;
   /** Returns a signal that aborts when `quitWithoutConfirmation` is called. */
-  getSignalForQuitWithoutConfirmation: () => AbortSignal;
+  getUnconfirmedQuitSignal: () => AbortSignal;
   /** Must be called when the user has decided not to quit, so that the next request to quit starts anew. */
-  cancelQuit: () => void;
+  onUserCanceledQuit: () => void;
   launchLinks: LaunchLinks;
   windowPositionStore: WindowPositionStore;
   /** The path of the settings file that was read. */
@@ -103,9 +103,9 @@ export async function startApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation: quitWithoutQuestion,
-    getSignalForQuitWithoutConfirmation: () => unconfirmedQuit.signal,
-    cancelQuit() {
-      if (unconfirmedQuit.signal.aborted) notifyStartScriptThatUserCanceledQuit();
+    getUnconfirmedQuitSignal: () => unconfirmedQuit.signal,
+    onUserCanceledQuit() {
+      if (unconfirmedQuit.signal.aborted) reportCanceledQuitToParentProcess();
       unconfirmedQuit = new AbortController();
     },
     launchLinks: openingLinks,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { reportsFullLocalDisk, toIpcFailure } from './ipc-failure';
+import { isLocalDiskFullMessage, toIpcFailure } from './ipc-failure';
 
 it.each([
   [new Error('No folder'), 'No folder'],
@@ -28,7 +28,7 @@ it.each([
     const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
-    expect(reportsFullLocalDisk(said)).toBe(isOurs);
+    expect(isLocalDiskFullMessage(said)).toBe(isOurs);
   },
 );
 
@@ -36,5 +36,5 @@ it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',
   "fatal: cannot update ref 'refs/heads/a': couldn't write '/shop/.git/refs/heads/a.lock'",
 ])('the git error "%s" means that the disk of this computer is full', (said) => {
-  expect(reportsFullLocalDisk(said)).toBe(true);
+  expect(isLocalDiskFullMessage(said)).toBe(true);
 });

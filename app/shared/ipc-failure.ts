@@ -22,8 +22,8 @@ export const DISK_FULL = 'The disk is full. Free up some space, then try again.'
  */
 const REMOTE_HOST_MESSAGE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */
-export const reportsFullLocalDisk = (output: string): boolean =>
-  isGitDiskFullMessage(output) && !REMOTE_HOST_MESSAGE.test(output);
+export const isLocalDiskFullMessage = (errorOutput: string): boolean =>
+  isGitDiskFullMessage(errorOutput) && !REMOTE_HOST_MESSAGE.test(errorOutput);
 const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 
 /** Returns a message that tells the user how to solve an error of the file system, or null for other errors. */

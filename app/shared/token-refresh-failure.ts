@@ -1,6 +1,6 @@
 import { nonEmptyText } from '../../base/common/non-empty-text';
 
-export interface RefreshFailure {
+export interface TokenRefreshFailure {
   detail: string | null;
   errorCode: string | null;
   status: number;
@@ -11,7 +11,7 @@ export interface RefreshFailure {
 /**
  * Reads why the cloud service refused to refresh a token. If the response isn't JSON, `detail` contains its whole text.
  */
-export async function readRefreshFailure(response: Response): Promise<RefreshFailure> {
+export async function readTokenRefreshFailure(response: Response): Promise<TokenRefreshFailure> {
   const { status } = response;
   const text = await response.text().catch(() => '');
   try {

@@ -5,14 +5,14 @@ const CHECK_INTERVAL_MS = 3000;
  * reports that someone leaves, so this calls `isParticipant` at regular intervals. Errors of `isParticipant` are
  * ignored, so that a failed check doesn't cancel the question.
  */
-export async function askAndCancelIfParticipantLeavesChat<Answer>(
-  isParticipant: () => Promise<boolean>,
+export async function askOnBehalfOfChatParticipant<Answer>(
+  isStillInChat: () => Promise<boolean>,
   signal: AbortSignal,
   ask: (signal: AbortSignal) => Promise<Answer>,
 ): Promise<Answer> {
   const leaveController = new AbortController();
   const cancelAfterLeaving = async () => {
-    const isTakingPart = await isParticipant().catch(() => true);
+    const isTakingPart = await isStillInChat().catch(() => true);
     if (isTakingPart) return;
     leaveController.abort(new Error('The collaborator who requested this has left the chat.'));
   };

@@ -44,7 +44,10 @@ const resetPause = () => {
  * Runs work in short pieces with pauses between them, in which the page can respond. All work that is running at the
  * same time shares one time limit, so many short operations in a row are interrupted too.
  */
-export async function runWithoutBlocking<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
+export async function runWithoutBlockingEventLoop<Result>(
+  work: PausableWork<Result>,
+  signal?: AbortSignal,
+) {
   runningCount += 1;
   try {
     for (;;) {

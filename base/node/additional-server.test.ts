@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { createConnectionForwardingServer } from './additional-server';
+import { createServerForAdditionalAddress } from './additional-server';
 
-it('a connection through createConnectionForwardingServer closes as soon as the client has finished sending, like a direct connection', async () => {
+it('a connection through createServerForAdditionalAddress closes as soon as the client has finished sending, like a direct connection', async () => {
   const server = createServer((socket) => socket.resume());
-  for (const place of [server, createConnectionForwardingServer(server)]) {
+  for (const place of [server, createServerForAdditionalAddress(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void place.close());
     const { port } = place.address() as AddressInfo;

@@ -12,7 +12,7 @@ interface ScriptProcessOptions {
    * even if they have left its process group.
    */
   uniqueEnvironmentVariable: string;
-  crashGuard: CommandGuard;
+  crashCleanup: CommandGuard;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
    */
@@ -41,19 +41,23 @@ export function startScriptWithProcessCleanup(
     folder,
     env,
     uniqueEnvironmentVariable,
-    crashGuard,
-    mergesOutputs = false,
+    crashCleanup,
+    mergesOutputs: combinesStdoutAndStderr = false,
   }: ScriptProcessOptions,
 ) {
-  const child = spawn(shell, ['-c', ...(mergesOutputs ? [IN_ONE_PIPE, shell, script] : [script])], {
-    cwd: folder,
-    // Gives the script its own process group, so that it can be ended with the processes that it has started.
-    detached: true,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env,
-  });
+  const child = spawn(
+    shell,
+    ['-c', ...(combinesStdoutAndStderr ? [IN_ONE_PIPE, shell, script] : [script])],
+    {
+      cwd: folder,
+      // Gives the script its own process group, so that it can be ended with the processes that it has started.
+      detached: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env,
+    },
+  );
   const { pid } = child;
-  if (pid) crashGuard.begun(pid);
+  if (pid) crashCleanup.begun(pid);
 
   /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
@@ -68,7 +72,7 @@ export function startScriptWithProcessCleanup(
       const closed = new Promise((resolve) => child.once('close', resolve));
       await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
-      if (pid && isOver) crashGuard.ended(pid);
+      if (pid && isOver) crashCleanup.ended(pid);
       if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
       child.stdout.destroy();
       child.stderr.destroy();

@@ -90,7 +90,7 @@ interface ProcessLockOptions {
 export async function acquireProcessLock(
   lockPath: string,
   {
-    temporaryPathPrefix = `${lockPath}.`,
+    temporaryPathPrefix: temporaryLockPathPrefix = `${lockPath}.`,
     timeoutMs = TIMEOUT_MS,
     busyMessage,
     releaseFailedMessage,
@@ -103,7 +103,7 @@ export async function acquireProcessLock(
     if ((await readFileIfPresent(lockPath)) !== null) return false;
     // Writes the lock file under another name first, so that it never exists without its content. A lock without a
     // process ID couldn't be recognized as outdated.
-    const unfinished = temporaryPathPrefix + randomSuffix;
+    const unfinished = temporaryLockPathPrefix + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });
       await rename(unfinished, lockPath);

@@ -44,8 +44,8 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
  * Returns whether all of them have ended.
  */
 export async function endProcessTree(
-  groupLeaderId: number,
-  identifyingVariable: string | null,
+  rootProcessId: number,
+  uniqueEnvironmentVariable: string | null,
   gracePeriodMs = 300,
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
@@ -56,12 +56,12 @@ export async function endProcessTree(
   const unrelated = new Set<string>();
   const findSurvivors = async () => {
     const processes = await listProcesses();
-    for (const entry of getProcessTree(groupLeaderId, processes))
+    for (const entry of getProcessTree(rootProcessId, processes))
       knownProcesses.set(entry.pid, entry);
-    for (const entry of identifyingVariable ? processes : []) {
+    for (const entry of uniqueEnvironmentVariable ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (knownProcesses.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
-      const isOurs = identifyingVariable && hasVariable(entry.pid, identifyingVariable);
+      const isOurs = uniqueEnvironmentVariable && hasVariable(entry.pid, uniqueEnvironmentVariable);
       if (isOurs) knownProcesses.set(entry.pid, entry);
       else if (isOurs === false) unrelated.add(key);
     }

@@ -99,7 +99,7 @@ let launcher: ProgramLauncher | null = null;
  * On Linux, starts programs through a small launcher process. Starting them directly would be slow, because Linux
  * copies the page tables of this process each time.
  */
-export function setLauncherForChildProcesses(launcherScriptPath: string): void {
+export function runChildProcessesThroughLauncher(launcherScriptPath: string): void {
   if (process.platform === 'linux') script = launcherScriptPath;
 }
 
@@ -107,7 +107,7 @@ export function setLauncherForChildProcesses(launcherScriptPath: string): void {
  * Returns the launcher, or null if it isn't available or not ready yet. In that case, start the program from this
  * process.
  */
-export function getProgramLauncher(): ProgramLauncher | null {
+export function getProgramLauncherIfReady(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;

@@ -2,14 +2,14 @@ import { spawn } from 'node:child_process';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/find-processes';
 import { CommandGuard } from './command-guard';
-import { getProgramLauncher } from './program-launcher';
+import { getProgramLauncherIfReady } from './program-launcher';
 import { type RunOptions, runProgram } from './run-program';
 
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
 
 // Waits until the launcher process is ready, because programs start directly from this process until then.
-beforeAll(() => vi.waitUntil(getProgramLauncher));
+beforeAll(() => vi.waitUntil(getProgramLauncherIfReady));
 
 it('runProgram returns the exit status and the output, whether or not the program reads its input', async () => {
   expect(await shell('cat; echo broken >&2; exit 3', { input: 'in' })).toEqual({

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import type { CommandGuard } from './command-guard';
-import { getProgramLauncher } from './program-launcher';
+import { getProgramLauncherIfReady } from './program-launcher';
 
 export interface RunOptions {
   cwd?: string;
@@ -127,7 +127,7 @@ export function runProgram(
   options: RunOptions = {},
 ): Promise<RunResult> {
   if (options.signal?.aborted) return Promise.resolve({ ...EMPTY_RESULT, failure: 'cancelled' });
-  const launcher = options.guard ? null : getProgramLauncher();
+  const launcher = options.guard ? null : getProgramLauncherIfReady();
   return (
     launcher?.run(program, parameters, options) ?? runWithoutLauncher(program, parameters, options)
   );

@@ -14,7 +14,7 @@ export function logAndPrintInTerminal(
  * Tells the start script that the application continues to run: the script has asked it to quit, but the user has
  * decided against that.
  */
-export const notifyStartScriptThatUserCanceledQuit = (): void => send({ stays: true });
+export const reportCanceledQuitToParentProcess = (): void => send({ stays: true });
 
 function send(message: object): void {
   // Ignores errors, because the start script may have ended in the meantime.

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { writeVerifiedFile } from './verified-file';
+import { writeAndVerifyFile } from './verified-file';
 
 let folder: string;
 beforeEach(async () => {
@@ -10,12 +10,12 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-it('writeVerifiedFile restores the previous file, or removes the new one, if the written content is wrong', async () => {
+it('writeAndVerifyFile restores the previous file, or removes the new one, if the written content is wrong', async () => {
   const path = join(folder, 'inner', 'file');
-  const fail = () => writeVerifiedFile(path, 'bad', { isGood: () => false });
+  const fail = () => writeAndVerifyFile(path, 'bad', { isGood: () => false });
   await expect(fail()).rejects.toThrow('readback verification failed');
   expect(await readdir(join(folder, 'inner'))).toEqual([]);
-  await writeVerifiedFile(path, 'good');
+  await writeAndVerifyFile(path, 'good');
   await expect(fail()).rejects.toThrow('readback verification failed');
   expect(await readFile(path, 'utf8')).toBe('good');
   expect(await readdir(join(folder, 'inner'))).toEqual(['file']);

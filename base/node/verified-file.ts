@@ -48,24 +48,28 @@ async function backUp(path: string): Promise<boolean> {
  * Writes a private file that can't be recovered if it is lost, such as one with credentials. Reads it back afterwards,
  * and restores the previous file if anything fails.
  */
-export async function writeVerifiedFile(
+export async function writeAndVerifyFile(
   path: string,
   content: string,
-  { isGood = (read) => read === content, onRestoreFailure = () => {} }: VerifiedWriteOptions = {},
+  {
+    isGood: isWrittenContentValid = (writtenContent) => writtenContent === content,
+    onRestoreFailure: onBackupRestoreFailure = () => {},
+  }: VerifiedWriteOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await ensurePrivateDirectory(folder);
   const hasBackup = await backUp(path);
   try {
     await writePrivateFileAtomically(path, content);
-    if (!isGood(await readFile(path, 'utf8'))) throw new Error('readback verification failed');
+    if (!isWrittenContentValid(await readFile(path, 'utf8')))
+      throw new Error('readback verification failed');
   } catch (error) {
     try {
       if (hasBackup) await rename(path + BACKUP_SUFFIX, path);
       else await rm(path, { force: true });
       await flushFolder(folder);
     } catch (restoreError) {
-      onRestoreFailure(restoreError);
+      onBackupRestoreFailure(restoreError);
     }
     throw error;
   }

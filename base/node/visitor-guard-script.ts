@@ -7,11 +7,11 @@ import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
 import type { Server, Socket } from 'node:net';
 import { setTimeout } from 'node:timers';
-import { createConnectionForwardingServer } from './additional-server';
+import { createServerForAdditionalAddress } from './additional-server';
 import {
   CONNECTION_TABLES,
-  type ConnectedProgramOwner,
-  createOwnerLookupForConnectedProgram,
+  createPeerOwnerLookup,
+  type PeerOwner,
 } from './system/connection-table';
 
 const NOTICE = `
@@ -37,10 +37,7 @@ const tableBuffer = Buffer.alloc(65_536);
  * Reads a connection table piece by piece, and stops at the row of the connection. A table can have thousands of rows,
  * and the client has to wait until the search has ended.
  */
-function searchTable(
-  path: string,
-  findOwner: (table: string) => ConnectedProgramOwner,
-): ConnectedProgramOwner {
+function searchTable(path: string, findOwner: (table: string) => PeerOwner): PeerOwner {
   const file = openSync(path, 'r');
   try {
     for (;;) {
@@ -54,8 +51,8 @@ function searchTable(
   }
 }
 
-function findClientOwner(socket: Socket): ConnectedProgramOwner {
-  const findOwner = createOwnerLookupForConnectedProgram(socket, process.getuid?.());
+function findClientOwner(socket: Socket): PeerOwner {
+  const findOwner = createPeerOwnerLookup(socket, process.getuid?.());
   // Reads each table twice, because a row can be missed if the table changes while it is being read.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
     const end = searchTable(path, findOwner);
@@ -110,7 +107,7 @@ function listenOnIpv6(server: Server): void {
     !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(address.address)
   )
     return;
-  const additionalServer = createConnectionForwardingServer(server);
+  const additionalServer = createServerForAdditionalAddress(server);
   // Replaces the `close` method, because the event "close" is emitted only after all clients have disconnected, and
   // another server may need the port earlier.
   const handle = Reflect.get(server, '_handle');

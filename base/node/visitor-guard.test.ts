@@ -12,7 +12,7 @@ import {
   sendRequestsAsOtherUser,
 } from '../../tests/requests-as-other-user';
 import {
-  getNodeOptionsThatRestrictServerToCurrentUser,
+  addAccessGuardToNodeOptions,
   setScriptThatRestrictsServersToCurrentUser,
 } from './visitor-guard';
 
@@ -55,7 +55,7 @@ async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
     env: {
       ...process.env,
-      NODE_OPTIONS: getNodeOptionsThatRestrictServerToCurrentUser('--no-deprecation'),
+      NODE_OPTIONS: addAccessGuardToNodeOptions('--no-deprecation'),
     },
   });
   onTestFinished(() => void server.kill());

@@ -17,7 +17,5 @@ const quoted = (path: string) =>
  * Returns the value of NODE_OPTIONS for a server. It consists of the option that loads the script, and of the server's
  * own options.
  */
-export const getNodeOptionsThatRestrictServerToCurrentUser = (
-  ...otherNodeOptions: (string | undefined)[]
-): string =>
-  [script && `--require ${quoted(script)}`, ...otherNodeOptions].filter(Boolean).join(' ');
+export const addAccessGuardToNodeOptions = (...nodeOptions: (string | undefined)[]): string =>
+  [script && `--require ${quoted(script)}`, ...nodeOptions].filter(Boolean).join(' ');

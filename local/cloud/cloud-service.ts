@@ -5,12 +5,12 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { deriveSecretOfCloudServiceOwner, openDataFolder } from './data-folder';
+import { deriveOwnershipProofFromKeyFile, openDataFolder } from './data-folder';
 import { createErrorResponse } from './error-response';
 import type { GitHubApp } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
 import { delayWritesWhileLocked } from './locked-database';
-import { receiveBody } from './request-body';
+import { readWholeBodyBeforeRoutes } from './request-body';
 import {
   allowPageOrigins,
   isForbiddenRequestSource,
@@ -22,7 +22,7 @@ import {
 } from './request-checks';
 import { type CloudEnvironment, CloudError } from './service-module';
 import { createServiceModules } from './service-modules';
-import { listenOnPortFromLastStart } from './stored-port';
+import { listenOnStoredPort } from './stored-port';
 import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';
@@ -99,7 +99,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.use(refuseForeignOrigins(allowed));
   app.use(allowPageOrigins(pageOrigins));
   app.use(limitBodySize((path) => (FILE_PATHS.test(path) ? MAX_ATTACHMENT_BYTES : JSON_BYTES)));
-  app.use(receiveBody);
+  app.use(readWholeBodyBeforeRoutes);
   if (options.faults) {
     app.use(faults.applyFaults);
     faults.routes(app, context.publish);
@@ -114,7 +114,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await deriveSecretOfCloudServiceOwner(options.dataFolder);
+    const proof = await deriveOwnershipProofFromKeyFile(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }
@@ -172,7 +172,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     server.once('listening', () => {
       port = (server.address() as AddressInfo).port;
     });
-    listening = await listenOnPortFromLastStart(server, {
+    listening = await listenOnStoredPort(server, {
       folder: options.dataFolder,
       preferredPort: options.port,
       inheritedSocketDescriptors: options.inherited,

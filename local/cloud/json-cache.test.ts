@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import {
-  cacheJsonOfUnchangingValue,
-  createPlaceholderForJsonText,
+  cacheJsonAndReturnValue,
   stringifyUsingCachedJson,
+  wrapJsonTextForStringify,
 } from './json-cache';
 
 it('stringifyUsingCachedJson converts an object to JSON only once, even if other objects contain it', () => {
@@ -14,9 +14,9 @@ it('stringifyUsingCachedJson converts an object to JSON only once, even if other
     },
   };
   const around = {
-    first: cacheJsonOfUnchangingValue(answer),
+    first: cacheJsonAndReturnValue(answer),
     list: [1, null, answer],
-    last: createPlaceholderForJsonText('{"a":[]}'),
+    last: wrapJsonTextForStringify('{"a":[]}'),
   };
   const text = stringifyUsingCachedJson(answer);
   expect(stringifyUsingCachedJson(around)).toBe(

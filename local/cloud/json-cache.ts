@@ -7,13 +7,13 @@ const PLACEHOLDER = randomUUID();
  * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached text
  * wherever it finds this value.
  */
-export function cacheJsonOfUnchangingValue<Value extends object>(unchangingValue: Value): Value {
-  if (!texts.has(unchangingValue)) texts.set(unchangingValue, JSON.stringify(unchangingValue));
-  return unchangingValue;
+export function cacheJsonAndReturnValue<Value extends object>(immutableValue: Value): Value {
+  if (!texts.has(immutableValue)) texts.set(immutableValue, JSON.stringify(immutableValue));
+  return immutableValue;
 }
 
 /** Wraps text that is already JSON. `stringifyUsingCachedJson` inserts it without parsing it. */
-export function createPlaceholderForJsonText(jsonText: string): object {
+export function wrapJsonTextForStringify(jsonText: string): object {
   const value = {};
   texts.set(value, jsonText);
   return value;

@@ -7,15 +7,15 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
 import { setScriptThatRestrictsServersToCurrentUser } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, deriveSecretOfCloudServiceOwner, getKeyFilePath } from './data-folder';
+import { DataFolderInUse, deriveOwnershipProofFromKeyFile, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
 import {
   getInheritedSocketDescriptors,
   RETRY_EXIT_CODE,
-  refuseConnectionsAndDetectApplication,
-  restartServiceAfterCrash,
+  startCrashWatchdog,
+  waitForApplicationConnectionAttempt,
 } from './restart-after-crash';
 import { readStoredPort } from './stored-port';
 
@@ -110,7 +110,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await deriveSecretOfCloudServiceOwner(dataFolder);
+  const proof = await deriveOwnershipProofFromKeyFile(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -170,7 +170,7 @@ async function run() {
   const startPortKeeper = () => {
     if (!service) return;
     const ownCommand = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    releasePort ??= restartServiceAfterCrash(service.listening, (count) => [
+    releasePort ??= startCrashWatchdog(service.listening, (count) => [
       ...ownCommand,
       `--sockets=${count}`,
     ]);
@@ -204,7 +204,7 @@ async function run() {
       else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
       if (Date.now() - startedAt >= retryForMs) {
         const isAwaited =
-          options.inherited && (await refuseConnectionsAndDetectApplication(options.inherited));
+          options.inherited && (await waitForApplicationConnectionAttempt(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;

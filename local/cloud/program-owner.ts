@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
-import type { ConnectedProgramOwner } from '../../base/node/system/connection-table';
+import type { PeerOwner } from '../../base/node/system/connection-table';
 import { createPreviewProcessManager } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
-import { findOwnerOfConnectedProgram } from '../../base/node/system/peer-owner';
+import { findOwnerOfConnectionPeer } from '../../base/node/system/peer-owner';
 
 /** How long a busy program may take to accept a connection. */
 const ACCEPTED_WITHIN_MS = 1000;
@@ -34,11 +34,11 @@ async function waitForPeerOwner(
   socket: Socket,
   patienceMs: number,
   pid?: number,
-): Promise<ConnectedProgramOwner | null> {
+): Promise<PeerOwner | null> {
   const deadline = performance.now() + patienceMs;
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
-    const owner = await findOwnerOfConnectedProgram(socket);
+    const owner = await findOwnerOfConnectionPeer(socket);
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
@@ -58,7 +58,7 @@ async function findListenerOwner(
   port: number,
   pid?: number,
   signal?: AbortSignal,
-): Promise<ConnectedProgramOwner | null> {
+): Promise<PeerOwner | null> {
   if (signal?.aborted) return null;
   const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {});
   try {
@@ -81,7 +81,7 @@ export async function isProgramOnPortTrusted(
   return owner && isOwn(owner, port, pid);
 }
 
-async function isOwn(owner: ConnectedProgramOwner, port: number, pid?: number): Promise<boolean> {
+async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
   // “away” means that the port leads into a container, for example. Only root can set this up, and root is trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {

@@ -7,7 +7,7 @@ import { type CloudEnvironment, CloudError } from './service-module';
  * Receives the whole request body before any route runs. An upload can take minutes. If a route waited for it, the
  * permissions and data that the route had read before could be outdated.
  */
-export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
+export const readWholeBodyBeforeRoutes: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const parts: Buffer[] = [];
   for await (const part of c.env.incoming) parts.push(part);
   c.set('body', Buffer.concat(parts));

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { isConnectedProgramOwnedByCurrentUser } from '../../base/node/system/mac-system';
-import { findOwnerOfConnectedProgram } from '../../base/node/system/peer-owner';
+import { findOwnerOfConnectionPeer } from '../../base/node/system/peer-owner';
 import {
   type CloudContext,
   type CloudEnvironment,
@@ -85,7 +85,7 @@ const notOwner = () =>
 
 /** Refuses requests from other users of this computer. Accepts a request if its user can't be determined. */
 export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const owner = await findOwnerOfConnectedProgram(c.env.incoming.socket);
+  const owner = await findOwnerOfConnectionPeer(c.env.incoming.socket);
   if (owner !== 'self' && owner !== 'unknown') throw notOwner();
   await next();
 };
@@ -94,9 +94,11 @@ export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c,
  * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherOsUsers`, also
  * refuses a request if the operating system can't tell who has sent it.
  */
-export async function requireConfirmedOsUser({ env }: Context<CloudEnvironment>): Promise<void> {
+export async function requireRequestFromCurrentOsUser({
+  env,
+}: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
-  const owner = await findOwnerOfConnectedProgram(socket);
+  const owner = await findOwnerOfConnectionPeer(socket);
   if (owner !== 'unknown') return;
   const isConfirmed = await isConnectedProgramOwnedByCurrentUser(socket);
   if (!isConfirmed) throw notOwner();

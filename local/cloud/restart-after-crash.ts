@@ -37,16 +37,18 @@ const fileDescriptorOf = (server: Server): number =>
  * this computer could take the port in between, and receive requests with access tokens. Returns a function that ends
  * the shell.
  */
-export function restartServiceAfterCrash(
-  servers: Server[],
-  createCommand: (socketCount: number) => string[],
+export function startCrashWatchdog(
+  listeningServers: Server[],
+  createRestartCommand: (inheritedSocketCount: number) => string[],
 ) {
   const keeper = spawn('/bin/sh', ['-c', KEEPER_SCRIPT, 'keeper'], {
     env: {
       ...process.env,
-      [COMMAND_VARIABLE]: createCommand(servers.length).map(quoteForShell).join(' '),
+      [COMMAND_VARIABLE]: createRestartCommand(listeningServers.length)
+        .map(quoteForShell)
+        .join(' '),
     },
-    stdio: ['pipe', 'inherit', 'inherit', ...servers.map(fileDescriptorOf)],
+    stdio: ['pipe', 'inherit', 'inherit', ...listeningServers.map(fileDescriptorOf)],
     detached: true,
   });
   const ended = once(keeper, 'exit').catch((error) => {
@@ -59,7 +61,7 @@ export function restartServiceAfterCrash(
   };
 }
 
-export async function refuseConnectionsAndDetectApplication(
+export async function waitForApplicationConnectionAttempt(
   listeningSocketDescriptors: number[],
 ): Promise<boolean> {
   let isAwaited = false;

@@ -4,7 +4,7 @@ import { createBillingModule } from './account/billing';
 import { createPreferencesModule } from './account/preferences';
 import { createAttachmentModule } from './attachments/attachments';
 import { createConversationActors } from './conversation-actor';
-import { createAccessToConversationRecords } from './conversations/conversation-directory';
+import { createConversationDirectory } from './conversations/conversation-directory';
 import { createConversationRecordBuilder } from './conversations/conversation-records';
 import { createConversationStore } from './conversations/conversation-store';
 import { createConversationModule } from './conversations/conversations';
@@ -31,7 +31,7 @@ import { createAccountStore } from './sign-in/accounts';
 import { createSessionManager } from './sign-in/sessions';
 import { createSignInModule } from './sign-in/sign-in';
 import { createTaskModule } from './tasks/tasks';
-import { createModuleThatRejectsUnsupportedFeatures } from './unsupported-features';
+import { createModuleForFeaturesUnavailableLocally } from './unsupported-features';
 
 interface ServiceModuleOptions {
   data: DataFolder;
@@ -102,7 +102,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
   const access = createAccessChangeNotifier(context, realtime.recheckAccess);
   const services = { context, accounts, projects, conversations, actors, access };
   const records = createConversationRecordBuilder(services);
-  const directory = createAccessToConversationRecords(conversations, projects, records);
+  const directory = createConversationDirectory(conversations, projects, records);
   const attachments = createAttachmentModule(context, options.dataFolder);
   const chats = createConversationModule({
     ...services,
@@ -169,7 +169,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     createBillingModule(now),
     createPersonaModule(context),
     createDiagnosticsModule(context, options.diagnosticsFolder),
-    createModuleThatRejectsUnsupportedFeatures(context),
+    createModuleForFeaturesUnavailableLocally(context),
   ];
 
   return { context, modules, sites: deployments };

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
-import { listenOnPortFromLastStart } from './stored-port';
+import { listenOnStoredPort } from './stored-port';
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
@@ -17,7 +17,7 @@ it('a new service does not take the port of another service that is just restart
   const ports = new Set<number>();
   for (let count = 1; count <= 400; count += 1) {
     const server = createServer();
-    await listenOnPortFromLastStart(server, { folder, name: `port-${count}` });
+    await listenOnStoredPort(server, { folder, name: `port-${count}` });
     ports.add(portOf(server));
     await once(server.close(), 'close');
     vi.setSystemTime(Date.now() + 100);
@@ -32,7 +32,7 @@ it('a service that is available as "localhost" reserves its port for both IPv4 a
   onTestFinished(() => void vi.useRealTimers());
   const first = createServer((socket) => socket.end('the service'));
   onTestFinished(() => void first.close());
-  await listenOnPortFromLastStart(first, { folder, listensOnIpv4AndIpv6: true });
+  await listenOnStoredPort(first, { folder, listensOnIpv4AndIpv6: true });
   const port = portOf(first);
   const other = createServer();
   const taken = once(other.listen(port, '::1'), 'listening').catch((error) => error.code);
@@ -44,10 +44,10 @@ it('a service that is available as "localhost" reserves its port for both IPv4 a
 
   await once(other.listen(port, '::1'), 'listening');
   onTestFinished(() => void other.close());
-  const late = listenOnPortFromLastStart(createServer(), { folder, listensOnIpv4AndIpv6: true });
+  const late = listenOnStoredPort(createServer(), { folder, listensOnIpv4AndIpv6: true });
   await expect(late).rejects.toMatchObject({ code: 'EADDRINUSE', port });
   const newcomer = createServer();
   onTestFinished(() => void newcomer.close());
-  await listenOnPortFromLastStart(newcomer, { folder, name: 'new', listensOnIpv4AndIpv6: true });
+  await listenOnStoredPort(newcomer, { folder, name: 'new', listensOnIpv4AndIpv6: true });
   expect(portOf(newcomer)).not.toBe(port);
 });

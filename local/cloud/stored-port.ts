@@ -1,6 +1,6 @@
 import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
-import { createConnectionForwardingServer } from '../../base/node/additional-server';
+import { createServerForAdditionalAddress } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
 // The first of the ports that services use. These ports are below those that operating systems assign to outgoing
@@ -34,7 +34,7 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
 async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
-  const secondServer = createConnectionForwardingServer(server);
+  const secondServer = createServerForAdditionalAddress(server);
   await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });
@@ -86,10 +86,10 @@ async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Pr
   }
 }
 
-export async function listenOnPortFromLastStart(
+export async function listenOnStoredPort(
   server: Server,
   {
-    folder,
+    folder: portFileFolder,
     name: portFileName = 'port',
     preferredPort,
     listensOnIpv4AndIpv6 = false,
@@ -106,9 +106,9 @@ export async function listenOnPortFromLastStart(
     const addresses = hosts.map((host) => ({ host, port }));
     return listenAtAll(server, addresses);
   };
-  const knownPort = preferredPort ?? (await readStoredPort(folder, portFileName));
+  const knownPort = preferredPort ?? (await readStoredPort(portFileFolder, portFileName));
   const servers = knownPort === null ? await listenOnFreePort(listen) : await listen(knownPort);
   const { port } = server.address() as AddressInfo;
-  await writePrivateFileAtomically(join(folder, portFileName), String(port));
+  await writePrivateFileAtomically(join(portFileFolder, portFileName), String(port));
   return servers;
 }

@@ -8,7 +8,7 @@ interface PullRequestCreation {
   findOpen: () => Promise<NormalizedPullRequest | null>;
   create: () => Promise<unknown>;
   /** Reads the current state of the pull request that `create` has returned. */
-  readCreated: (answer: unknown) => Promise<NormalizedPullRequest>;
+  readPullRequestFromResponse: (answer: unknown) => Promise<NormalizedPullRequest>;
 }
 
 type Found = Pick<CreatedPullRequest, 'disposition'> & { pr: NormalizedPullRequest | null };
@@ -17,9 +17,9 @@ type Found = Pick<CreatedPullRequest, 'disposition'> & { pr: NormalizedPullReque
  * Creates a pull request, or returns the open one between the same branches. This prevents duplicates if the response
  * to an earlier attempt was lost.
  */
-export async function createPullRequestOnce(
+export async function createOrReusePullRequest(
   { head, base }: CreatePullRequest,
-  { findOpen, create, readCreated }: PullRequestCreation,
+  { findOpen, create, readPullRequestFromResponse }: PullRequestCreation,
 ): Promise<{ created: CreatedPullRequest; pr: NormalizedPullRequest }> {
   const hasRequestedBranches = (pr: NormalizedPullRequest) => pr.head === head && pr.base === base;
   const createResult = (pr: NormalizedPullRequest, disposition: Found['disposition']) => {
@@ -38,7 +38,9 @@ export async function createPullRequestOnce(
     write: create,
     readBack: async (response) => {
       const createdPullRequest =
-        response === undefined ? null : await readCreated(response).catch(() => null);
+        response === undefined
+          ? null
+          : await readPullRequestFromResponse(response).catch(() => null);
       if (createdPullRequest) return { pr: createdPullRequest, disposition: 'created' };
       return { pr: await findOpen(), disposition: 'reused' };
     },

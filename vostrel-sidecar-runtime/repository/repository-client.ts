@@ -8,7 +8,7 @@ import type {
 import type { ProviderRecord } from './response-validation';
 
 /** A URL for git, with the environment variables that let git sign in there. */
-export interface RepositoryTransport {
+export interface GitUrlAndEnvironment {
   url: string;
   env: NodeJS.ProcessEnv;
 }
@@ -50,7 +50,7 @@ export interface RepositoryClient {
   listPullRequests(filter?: ListPullRequests): Promise<GitHubCliPullRequest[]>;
   /** Merges a pull request. The only supported `method` is "squash", which is also the default. */
   mergePullRequest(number: number, expectedHead: string, method?: string): Promise<object>;
-  managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<RepositoryTransport>;
+  managedTransport(url: string, env?: NodeJS.ProcessEnv): Promise<GitUrlAndEnvironment>;
   environment(env?: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv>;
   close(): Promise<void>;
 }

@@ -6,7 +6,7 @@ import { GitHubRepositoryHttp } from './github/http';
 import { GitHubRepositoryPolicy } from './github/merge-policy';
 import { ForgeRepositoryAdapter } from './managed/adapter';
 import { createVostrelGitClient } from './managed/vostrel-git-client';
-import type { RepositoryTransport } from './repository-client';
+import type { GitUrlAndEnvironment } from './repository-client';
 import {
   getRepositoryName,
   isOnGitHub,
@@ -64,7 +64,7 @@ type Provider =
 
 export type RepositoryConnection = Provider & {
   role: string;
-  managedTransport: (url: string) => Promise<RepositoryTransport>;
+  managedTransport: (url: string) => Promise<GitUrlAndEnvironment>;
   environment: () => Promise<NodeJS.ProcessEnv>;
 };
 
@@ -92,7 +92,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const createAgentCommandKey = (
+export const serializeCommandIdentity = (
   payload: RepositoryPayload,
   { conversationId }: RepositoryRequest,
 ): string => JSON.stringify([conversationId, identityOf(payload)]);
@@ -126,7 +126,7 @@ export class RepositoryHost {
 
   /** Ends a command's access to its repositories. Call this after the command has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = createAgentCommandKey(payload, request);
+    const owner = serializeCommandIdentity(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -140,7 +140,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, createAgentCommandKey(payload, request)]);
+    const key = JSON.stringify([root, serializeCommandIdentity(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -158,7 +158,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: createAgentCommandKey(payload, request),
+      owner: serializeCommandIdentity(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,

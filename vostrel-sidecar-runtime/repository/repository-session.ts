@@ -7,7 +7,7 @@ import {
   createRepositoryGitCredentialHelper,
   type RepositoryGitCredentialHelper,
 } from './credentials/git-credential-helper';
-import type { RepositoryTransport } from './repository-client';
+import type { GitUrlAndEnvironment } from './repository-client';
 import { type RepositoryContext, readContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
 import { type RunGit, verifyCheckout } from './verify-checkout';
@@ -128,7 +128,7 @@ export class RepositorySession {
    * Returns the repository's URL, and the environment variables that git needs for it. Throws an error if `url` belongs
    * to another repository.
    */
-  async managedTransport(url: string): Promise<RepositoryTransport> {
+  async managedTransport(url: string): Promise<GitUrlAndEnvironment> {
     const helper = await this.credentialHelper();
     const { canonicalUrl } = helper;
     if (!this.spellingsOf(helper).includes(url)) {

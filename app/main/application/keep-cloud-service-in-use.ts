@@ -8,9 +8,9 @@ const RETRY_MS = 2000;
  * connection is lost, for example because the service was restarted, sends the request again. The service also uses the
  * response to report invitations that the user has opened in a browser.
  */
-export function keepCloudServiceInUseAndReceiveInvitations(
+export function holdCloudServiceLease(
   leaseUrl: string,
-  onInvitationToken: (token: string) => void,
+  onInvitationOpened: (token: string) => void,
   reconnectDelayMs = RETRY_MS,
 ): void {
   const request = get(leaseUrl, { agent: false }, (response) => {
@@ -18,17 +18,17 @@ export function keepCloudServiceInUseAndReceiveInvitations(
     const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
       const [, token] = /^\{"invitation":"([\w-]+)"\}$/.exec(line) ?? [];
-      if (token) onInvitationToken(token);
+      if (token) onInvitationOpened(token);
     });
   });
   // Ignores errors of the request. Without this listener, a lost connection would cause an uncaught exception.
   request.on('error', () => {});
   request.on('close', () => {
     setTimeout(
-      keepCloudServiceInUseAndReceiveInvitations,
+      holdCloudServiceLease,
       reconnectDelayMs,
       leaseUrl,
-      onInvitationToken,
+      onInvitationOpened,
       reconnectDelayMs,
     ).unref();
   });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createTestAccessToken } from '../session/test-tokens';
-import { type BackendLink, createBackendLifecycle } from './backend-lifecycle';
+import { type BackendConnection, createBackendLifecycle } from './backend-lifecycle';
 
 beforeEach(() => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
@@ -14,7 +14,7 @@ afterEach(() => vi.restoreAllMocks());
  */
 function simulateSignIn(start: (attempt: number) => void | Promise<void> = () => {}) {
   let token: string | null = null;
-  const links: (BackendLink & { isOpen: boolean })[] = [];
+  const links: (BackendConnection & { isOpen: boolean })[] = [];
   const onLinkGone = vi.fn();
   const lifecycle = createBackendLifecycle({
     onLinkGone,

@@ -6,7 +6,7 @@ import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
 /** The methods of the agent runtime's connection that `createBackendLifecycle` calls. */
-export interface BackendLink {
+export interface BackendConnection {
   isReady(): boolean;
   recover(): Promise<void>;
   shutdown(): Promise<void>;
@@ -14,7 +14,7 @@ export interface BackendLink {
   refreshToolCatalog(reason: string): Promise<void>;
 }
 
-export interface BackendLifecycleOptions<Link extends BackendLink> {
+export interface BackendLifecycleOptions<Connection extends BackendConnection> {
   getAccessToken: () => string | null;
   getMainWindow: WindowGetter;
   /** Immediately requests a new access token from the cloud service. */
@@ -23,7 +23,7 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
    * Connects to the agent runtime. Passes the connection to `hold` before it is ready, so that the caller can close it
    * early.
    */
-  initializeBackend: (hold: (link: Link) => void) => Promise<void>;
+  initializeBackend: (hold: (link: Connection) => void) => Promise<void>;
   /**
    * Called twice when the account changes: with the ID of the previous account, and then with that of the new one. The
    * ID is null if no user is signed in.
@@ -35,8 +35,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   notifyWindowThatMockedRuntimeIsReady?: () => void;
 }
 
-export interface BackendLifecycle<Link extends BackendLink> {
-  current(): Link | null;
+export interface BackendLifecycle<Connection extends BackendConnection> {
+  current(): Connection | null;
   /** Returns why the last attempt to create the connection failed; null if there was no failure. */
   getFailure(): string | null;
   /** Immediately retries failed connections, after the computer has woken up or because the user asked for it. */
@@ -51,17 +51,17 @@ export interface BackendLifecycle<Link extends BackendLink> {
  * Ties the agent runtime to the user's sign-in: starts it with the first access token, restarts it for another
  * account, and stops it when the user signs out.
  */
-export function createBackendLifecycle<Link extends BackendLink>({
+export function createBackendLifecycle<Connection extends BackendConnection>({
   getAccessToken,
   getMainWindow,
   renewSignIn = async () => {},
   initializeBackend,
   onAccountChanged,
-  onLinkFailed,
-  onLinkGone,
-  notifyWindowThatMockedRuntimeIsReady,
-}: BackendLifecycleOptions<Link>): BackendLifecycle<Link> {
-  let backend: Link | null = null;
+  onLinkFailed: onConnectionFailed,
+  onLinkGone: onConnectionClosing,
+  notifyWindowThatMockedRuntimeIsReady: reportMockedRuntimeReadyForTests,
+}: BackendLifecycleOptions<Connection>): BackendLifecycle<Connection> {
+  let backend: Connection | null = null;
   let isInitialized = false;
   let isInitializing = false;
   let lastAccessTokenAccountChanged = false;
@@ -83,7 +83,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
     failure = null;
     retry.reset();
     if (!link) return;
-    onLinkGone?.();
+    onConnectionClosing?.();
     console.info('[auth] Shutting down desktop backend:', reason);
     try {
       await link.shutdown();
@@ -96,7 +96,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
   const initialize = async () => {
     if (isInitializing || isInitialized || isClosed || !getAccessToken()) return;
     isInitializing = true;
-    let built: Link | null = null;
+    let built: Connection | null = null;
     try {
       await initializeBackend((link) => {
         if (isClosed) throw new Error('Vostrel is quitting.');
@@ -116,7 +116,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
     } catch (error) {
       console.error('Backend initialisation failed:', error);
       failure = toIpcFailure(error, 'An unexpected error occurred.').error;
-      onLinkFailed?.();
+      onConnectionFailed?.();
       // Discards the connection that could not be initialized.
       if (built && built === backend) backend = null;
     }
@@ -152,8 +152,8 @@ export function createBackendLifecycle<Link extends BackendLink>({
     async propagateAccessTokenChange(reason) {
       const hasToken = getAccessToken() !== null;
       const accountChanged = lastAccessTokenAccountChanged;
-      if (notifyWindowThatMockedRuntimeIsReady) {
-        if (hasToken) notifyWindowThatMockedRuntimeIsReady();
+      if (reportMockedRuntimeReadyForTests) {
+        if (hasToken) reportMockedRuntimeReadyForTests();
         return;
       }
       if (!hasToken) {

@@ -10,22 +10,22 @@ import type { TaskPullRequestObservationRecord } from '../../shared/background-t
  * Looks up a pull request with the user's GitHub account, if an anonymous request didn't find it. If this fails too,
  * returns `anonymousResult` unchanged.
  */
-export async function retryPullRequestLookupWithUserAccount(
-  anonymousResult: TaskPullRequestObservationRecord,
+export async function findPrivatePullRequest(
+  publicLookupResult: TaskPullRequestObservationRecord,
   githubCommands: Pick<GitHubCommands, 'githubCommandEnvironment'>,
 ): Promise<TaskPullRequestObservationRecord> {
-  if (anonymousResult.available || anonymousResult.errorCode !== 'not_found')
-    return anonymousResult;
-  const { repositoryFullName, number } = anonymousResult;
+  if (publicLookupResult.available || publicLookupResult.errorCode !== 'not_found')
+    return publicLookupResult;
+  const { repositoryFullName, number } = publicLookupResult;
   try {
     const address = `https://${getGitHubAddresses(process.env).host}/${repositoryFullName}`;
     const env = await githubCommands.githubCommandEnvironment([address], { purpose: 'read' });
     const path = `repos/${repositoryFullName}/pulls/${number}`;
     const pullRequest = await readGithubApi(path, homedir(), { env });
-    if (!isRecord(pullRequest) || pullRequest.number !== number) return anonymousResult;
+    if (!isRecord(pullRequest) || pullRequest.number !== number) return publicLookupResult;
     const merged = pullRequest.merged === true;
     return {
-      ...anonymousResult,
+      ...publicLookupResult,
       available: true,
       state: nonEmptyText(pullRequest.state),
       merged,
@@ -38,6 +38,6 @@ export async function retryPullRequestLookupWithUserAccount(
       message: null,
     };
   } catch {
-    return anonymousResult;
+    return publicLookupResult;
   }
 }

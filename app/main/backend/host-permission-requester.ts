@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { askAndCancelIfParticipantLeavesChat } from '../../../base/common/ask-while-participating';
+import { askOnBehalfOfChatParticipant } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
 import { formatParticipantName } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
@@ -91,7 +91,7 @@ export function createPromptToAllowCollaboratorActions({
     };
     const ask = (askSignal: AbortSignal) =>
       askUser(broker, createPrompt(question, name), askSignal);
-    const isAllowed = await askAndCancelIfParticipantLeavesChat(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askOnBehalfOfChatParticipant(isStillAllowedToAsk, signal, ask);
     // Reads the chat once more, because it may have been archived, or the collaborator may have left, just before the
     // user answered.
     const latestState = await readChatState();

@@ -5,7 +5,7 @@ import {
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
 import type { SidecarStatusSnapshot } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
 import type { MissingRequirement } from '../../shared/channels/backend';
-import { DISK_FULL, reportsFullLocalDisk } from '../../shared/ipc-failure';
+import { DISK_FULL, isLocalDiskFullMessage } from '../../shared/ipc-failure';
 import { ALREADY_EXPIRED } from './host-actions/host-action-credential';
 import type { HostActionResponderStatus } from './host-actions/host-action-nats-supervisor';
 
@@ -16,7 +16,7 @@ const MAX_MESSAGE_LENGTH = 200;
  * program's output, or its exit code.
  */
 export function describeRuntimeProcessFailure(lastError: string): string {
-  if (reportsFullLocalDisk(lastError)) return DISK_FULL;
+  if (isLocalDiskFullMessage(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'A program file is missing. Reinstall Vostrel.';
   if (startError) return `The operating system reported the error ${startError}.`;

@@ -14,7 +14,7 @@ import type { AccountPaths } from './account-paths';
  * start. Also writes two files that only help with troubleshooting: the times of the detection, and the credentials
  * that agents use.
  */
-export interface DetectedAgentSignInStorage {
+export interface SignInDetectionStorage {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
   /** Logs an error instead of rejecting, because detection also works without this file. */
   writeMachineDetectionState(
@@ -33,9 +33,7 @@ async function writeJson(path: string, content: object): Promise<void> {
  * Stores which sign-ins to Claude Code and Codex were detected on this computer. The application only reads
  * `detection.json`; `meta.json` and `cache.json` are for troubleshooting.
  */
-export function createStorageForDetectedAgentSignIns(
-  accountPaths: AccountPaths,
-): DetectedAgentSignInStorage {
+export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {
     async readMachineDetectionState(accountId) {
       try {

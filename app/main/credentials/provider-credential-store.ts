@@ -2,7 +2,7 @@ import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import { readFileIfPresent } from '../../../base/node/private-file';
-import { writeVerifiedFile } from '../../../base/node/verified-file';
+import { writeAndVerifyFile } from '../../../base/node/verified-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
 import {
   createEmptyProviderCredentials,
@@ -62,7 +62,7 @@ export function createProviderCredentialStore(
         : rest;
     }
     const path = await accountPaths.providerCredentialPath(accountId);
-    await writeVerifiedFile(path, JSON.stringify(sealed, null, 2));
+    await writeAndVerifyFile(path, JSON.stringify(sealed, null, 2));
   };
 
   const read = async (accountId: string): Promise<StoredProviderFile> => {

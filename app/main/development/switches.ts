@@ -16,12 +16,12 @@ export function isMockedE2eRuntimeIpcEnabled(env: Environment = process.env): bo
   return env.VOSTREL_E2E_MOCK_RUNTIME_READY === '1' && isDevelopmentRun(env);
 }
 
-export function isBlankStartPageEnabled(env: Environment = process.env): boolean {
+export function isBlankStartPageRequestedByTest(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
 }
 
 /** Returns the fixed size and background color of the window for UX reviews, or null in normal use. */
-export function getFixedWindowSizeAndColorForUxReview(
+export function getWindowOptionsForUxReview(
   env: Environment = process.env,
 ): { width: number; height: number; background: string } | null {
   if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;

@@ -47,18 +47,18 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * The consent to share logs counts only on the computer where it was given, and only for the current privacy terms.
  * Removes any other consent from the cloud service's record.
  */
-export function discardConsentGivenOnOtherDevices(
-  cloudRecord: LocalConsentRecord,
-  recordOfThisDevice: LocalConsentRecord,
+export function discardLogSharingConsentFromOtherDevices(
+  consentInCloud: LocalConsentRecord,
+  consentOnThisDevice: LocalConsentRecord,
 ): LocalConsentRecord {
   const wasGivenHere =
-    recordOfThisDevice.state === 'allowed' &&
-    recordOfThisDevice.policyVersion === DIAGNOSTICS_POLICY &&
-    recordOfThisDevice.consentEpoch === cloudRecord.consentEpoch;
-  if (cloudRecord.state !== 'allowed' || wasGivenHere) return cloudRecord;
+    consentOnThisDevice.state === 'allowed' &&
+    consentOnThisDevice.policyVersion === DIAGNOSTICS_POLICY &&
+    consentOnThisDevice.consentEpoch === consentInCloud.consentEpoch;
+  if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
-    ...cloudRecord,
-    state: cloudRecord.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : cloudRecord.state,
+    ...consentInCloud,
+    state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
     consentEpoch: null,
     proofExpiresAt: null,
   };

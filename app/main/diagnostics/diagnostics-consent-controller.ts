@@ -5,7 +5,7 @@ import { readTokenClaims } from '../../../base/common/token-claims';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 import {
   DIAGNOSTICS_POLICY,
-  discardConsentGivenOnOtherDevices,
+  discardLogSharingConsentFromOtherDevices,
   fromRemote,
   type LocalConsentRecord,
   NO_CONSENT,
@@ -140,7 +140,7 @@ export class DiagnosticsConsentController {
     }
     return this.accept(
       scope,
-      discardConsentGivenOnOtherDevices(fromRemote(remoteConsent, this.now()), local),
+      discardLogSharingConsentFromOtherDevices(fromRemote(remoteConsent, this.now()), local),
     );
   }
 

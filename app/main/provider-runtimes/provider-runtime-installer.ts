@@ -8,7 +8,7 @@ import { type RunOptions, runProgram } from '../../../base/node/run-program';
 import type { ProviderRuntimeProgress } from '../../shared/channels/desktop-setup';
 import { downloadArchive } from './download-archive';
 import {
-  assertValidPinnedRuntime,
+  assertValidRuntimeDownload,
   type ProviderRuntime,
   readPinnedRuntimes,
 } from './runtime-manifest';
@@ -92,7 +92,7 @@ export class ProviderRuntimeInstaller {
       return { [key]: override };
     }
 
-    assertValidPinnedRuntime(runtime, this.options.downloadPrefix);
+    assertValidRuntimeDownload(runtime, this.options.downloadPrefix);
     const { version, archive } = runtime;
     const providerFolder = join(root, runtime.provider);
     await mkdir(providerFolder, { recursive: true });

@@ -40,15 +40,15 @@ export async function readPinnedRuntimes(
   return platformRuntimes;
 }
 
-export function assertValidPinnedRuntime(
+export function assertValidRuntimeDownload(
   { provider, version, archive }: ProviderRuntime,
-  downloadPrefix: string,
+  allowedUrlPrefix: string,
 ): void {
   const isPinned =
     ['claude', 'codex'].includes(provider) &&
     /^\d+\.\d+\.\d+$/.test(version) &&
     /^[0-9a-f]{64}$/.test(archive.sha256) &&
-    archive.url.startsWith(downloadPrefix) &&
+    archive.url.startsWith(allowedUrlPrefix) &&
     archive.format === 'tar.gz';
   if (!isPinned) throw new Error('Invalid pinned provider runtime');
 }

@@ -21,7 +21,7 @@ import {
   type DesktopToolGroup,
   type DesktopTools,
 } from '../backend/desktop-tools';
-import { retryPullRequestLookupWithUserAccount } from '../backend/find-private-pull-request';
+import { findPrivatePullRequest } from '../backend/find-private-pull-request';
 import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
 import {
   createRuntimeEnvironmentGetter,
@@ -187,7 +187,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
           hold,
         ),
       ...(isMockedE2eRuntimeIpcEnabled(env) && {
-        notifyWindowThatMockedRuntimeIsReady: notifyWindowThatMockedRuntimeIsReady,
+        notifyWindowThatMockedRuntimeIsReady,
       }),
     });
     return lifecycle;
@@ -270,7 +270,7 @@ export const mainBackendRequests: Service<
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
       retryPullRequestLookupWithUserAccount: (publicResult) =>
-        retryPullRequestLookupWithUserAccount(publicResult, services.github.connection.commands),
+        findPrivatePullRequest(publicResult, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

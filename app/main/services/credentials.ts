@@ -22,10 +22,10 @@ import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { getAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
-import { createStorageForDetectedAgentSignIns } from '../credentials/detected-sign-in-files';
+import { createSignInDetectionStorage } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
-import { makeEnvironmentGetterWaitForInstallation } from '../credentials/machine/sign-in-detection-environment';
+import { createAgentEnvironmentGetter } from '../credentials/machine/sign-in-detection-environment';
 import {
   createProviderCredentialStore,
   type ProviderCredentialStore,
@@ -112,7 +112,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     };
     const homeFolder = shell.application.homeFolder();
     const folders = getAccountPaths(homeFolder);
-    const files = createStorageForDetectedAgentSignIns(folders);
+    const files = createSignInDetectionStorage(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
@@ -135,7 +135,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
       },
     });
-    const getRuntimeEnv = makeEnvironmentGetterWaitForInstallation(
+    const getRuntimeEnv = createAgentEnvironmentGetter(
       services.providerRuntimes.setup,
       async () => ({
         ...(await services.runtimeEnvironment()),

@@ -22,7 +22,7 @@ import {
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
-import { cleanUpChatRecords } from '../../features/project-source/main/workspace/own-work/chat-records';
+import { deleteUnusedChatRecords } from '../../features/project-source/main/workspace/own-work/chat-records';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
@@ -173,7 +173,7 @@ export const dueMerges: Service<
             (error) =>
               console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
-          await cleanUpChatRecords(folder);
+          await deleteUnusedChatRecords(folder);
           await applyPendingUpdates(folder, tellUser);
         }
       },

@@ -23,7 +23,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import { sendToRenderer } from '../window/send-to-renderer';
 import type { ProjectClient } from './project-client';
 import type { AgentRepositories } from './repositories';
-import { getAgentRuntimeProofForRepositoryAccess } from './runtime-identity-proof';
+import { getProofOfRuntimeIdentity } from './runtime-identity-proof';
 import type { Service } from './service';
 
 export interface GitHub {
@@ -53,7 +53,7 @@ export const github: Service<
     };
     const credentials = new GitHubProjectCredentials({
       ...backend,
-      getRuntimeProof: () => getAgentRuntimeProofForRepositoryAccess(backendLifecycle.current()),
+      getRuntimeProof: () => getProofOfRuntimeIdentity(backendLifecycle.current()),
       listProjects: projectCalls.listProjects,
     });
     const integration = new GitHubIntegrationService({

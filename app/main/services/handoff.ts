@@ -28,10 +28,7 @@ import type { DesktopSessionSupervisor } from '../session/desktop-session-superv
 import { prepareCloudHandoffCredentials } from './cloud-handoff-credentials';
 import type { GitHub } from './github';
 import { linkProjectRepository } from './link-project-repository';
-import {
-  createPreviewSettingsCopierBetweenComputerAndCloud,
-  getLocalPreviews,
-} from './preview-transfer';
+import { createPreviewSettingsTransfer, getLocalPreviews } from './preview-transfer';
 import type { Service } from './service';
 
 /** Connects to the previews that run in the cloud sandboxes of chats. */
@@ -97,10 +94,7 @@ export const runtimeHandoff: Service<
       readCustody: () => custodyClient.sharedRefresh(),
       getManagedConnection: services.managedGitConnection,
       registerProjectRepository: (link) => linkProjectRepository(link, checkoutServices),
-      ...createPreviewSettingsCopierBetweenComputerAndCloud(
-        browserWorkspaces,
-        services.cloudPreviews,
-      ),
+      ...createPreviewSettingsTransfer(browserWorkspaces, services.cloudPreviews),
       async prepareCloudHandoffCredentials(originRuntimeId, conversationId, projectPath) {
         const backend = getBackend();
         if (!backend) {

@@ -8,7 +8,14 @@ import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff
  * to the cloud.
  */
 export async function linkProjectRepository(
-  { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,
+  {
+    projectId,
+    projectName,
+    projectPath,
+    repository,
+    githubToken,
+    assertCurrent: assertProjectAndUserUnchanged,
+  }: RepositoryLink,
   checkoutServices: CheckoutServices,
 ): Promise<void> {
   if (!checkoutServices.getBackend()?.getRuntimeSessionIdentity()) {
@@ -17,7 +24,7 @@ export async function linkProjectRepository(
   const project = { id: projectId, name: projectName, path: projectPath };
   await registerProjectRepository({ fullName: repository }, project, {
     ...checkoutServices,
-    assertCurrent,
+    assertCurrent: assertProjectAndUserUnchanged,
     github: { repositoryToken: async () => githubToken },
   }).catch((cause) => {
     if (!(cause instanceof GitHubSyncError)) throw cause;

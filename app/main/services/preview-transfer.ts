@@ -12,18 +12,18 @@ export function getLocalPreviews({ getState, previews }: BrowserWorkspaceService
   return { getState, restartPreview, stopPreview, updatePreviewConfig };
 }
 
-type PreviewSettingsCopier = Pick<
+type PreviewSettingsTransfer = Pick<
   RuntimeHandoffIpcOptions,
   'captureLocalPreviewConfig' | 'captureCloudPreviewConfig' | 'restoreLocalPreviewConfig'
 >;
 
 /** Returns functions that copy the settings of a chat's preview when the chat moves to the cloud or back. */
-export function createPreviewSettingsCopierBetweenComputerAndCloud(
-  browserWorkspaces: BrowserWorkspaceService,
+export function createPreviewSettingsTransfer(
+  localBrowserWorkspaces: BrowserWorkspaceService,
   cloudPreviews: Pick<CloudPreviewClient, 'snapshot'>,
-): PreviewSettingsCopier {
-  const { stopPreview, updatePreviewConfig } = getLocalPreviews(browserWorkspaces);
-  const { prepareConversationHandoff: getWorkspace } = browserWorkspaces.conversations;
+): PreviewSettingsTransfer {
+  const { stopPreview, updatePreviewConfig } = getLocalPreviews(localBrowserWorkspaces);
+  const { prepareConversationHandoff: getWorkspace } = localBrowserWorkspaces.conversations;
   return {
     async captureLocalPreviewConfig(conversationId, projectPath) {
       const workspace = await getWorkspace(conversationId, projectPath);

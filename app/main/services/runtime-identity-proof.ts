@@ -3,9 +3,7 @@ import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
 
 /** Returns a proof of the agent runtime's identity, which the cloud service requires for access to repositories. */
-export async function getAgentRuntimeProofForRepositoryAccess(
-  backend: Backend | null,
-): Promise<RuntimeProof> {
+export async function getProofOfRuntimeIdentity(backend: Backend | null): Promise<RuntimeProof> {
   if (!backend) throw new Error('The desktop runtime is unavailable. Retry after reconnecting.');
   const client = await getReadySidecarClient(backend, 'github-credentials', {
     waitsForStart: true,

@@ -11,20 +11,20 @@ interface RuntimeLink {
   replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
 }
 
-export interface AgentProjectAccessOptions {
+export interface ProjectRegistrationOptions {
   registry: ProjectRootRegistry;
   isRegistrationAllowed: () => boolean;
   getBackend: () => RuntimeLink | null;
 }
 
-export type AgentProjectAccessManager = ReturnType<typeof createManagerForAgentAccessToProjects>;
+export type AgentProjectAccessManager = ReturnType<typeof createProjectRegistrationForAgents>;
 
 /** Returns functions that give agents access to a project folder, and that revoke this access. */
-export function createManagerForAgentAccessToProjects({
+export function createProjectRegistrationForAgents({
   registry,
   isRegistrationAllowed,
   getBackend,
-}: AgentProjectAccessOptions) {
+}: ProjectRegistrationOptions) {
   return {
     registerProjectRootWithDesktopRuntimes(
       projectPath: string,

@@ -5,7 +5,7 @@ import { readFileIfPresent } from '../../../base/node/private-file';
 import {
   BACKUP_SUFFIX,
   removeLeftoverTemporaryFiles,
-  writeVerifiedFile,
+  writeAndVerifyFile,
 } from '../../../base/node/verified-file';
 import type { KeyStoreUnavailableError, ShellSecrets } from '../../shell';
 
@@ -49,7 +49,7 @@ export function createRefreshTokenStorage(
   const persist = async (token: string) => {
     try {
       // Encrypts the token before anything is written, so that the old file stays unchanged if there is no key.
-      await writeVerifiedFile(finalPath, encode(token), {
+      await writeAndVerifyFile(finalPath, encode(token), {
         isGood: (content) => decode(content) === token,
         onRestoreFailure: (error) =>
           console.error(

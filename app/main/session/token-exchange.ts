@@ -1,7 +1,10 @@
 import { getErrorMessage } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
-import { type RefreshFailure, readRefreshFailure } from '../../shared/token-refresh-failure';
+import {
+  readTokenRefreshFailure,
+  type TokenRefreshFailure,
+} from '../../shared/token-refresh-failure';
 import { redactUrl } from '../release-configuration';
 
 export interface TokenExchangeOptions {
@@ -28,7 +31,7 @@ export type TokenExchange =
 
 const ENDED: TokenExchange = { type: 'ended' };
 
-const isDefinitiveAuthRejection = ({ status, isJson }: RefreshFailure) =>
+const isDefinitiveAuthRejection = ({ status, isJson }: TokenRefreshFailure) =>
   isJson && (status === 401 || status === 403);
 
 const deferred = (failure: string, reason: string): TemporaryRefreshFailure => ({
@@ -55,7 +58,7 @@ export async function exchangeRefreshToken(
   };
 
   const handleRejection = async (response: Response): Promise<TokenExchange> => {
-    const rejection = await readRefreshFailure(response);
+    const rejection = await readTokenRefreshFailure(response);
     if (!isSameSession()) return ENDED;
     console.warn('[auth] desktop access-token refresh failed', {
       apiBase: loggedBase,

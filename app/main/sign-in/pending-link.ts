@@ -1,31 +1,31 @@
 import type { EventChannel } from '../../shared/channels/channel';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-export interface LinkDelivery<Link> {
+export interface DeepLinkDelivery<DeepLink> {
   /** Keeps the link until the window has taken it, and notifies the window as soon as it has loaded. */
-  deliver(link: Link): void;
+  deliver(link: DeepLink): void;
   /** Returns the waiting link and forgets it. Returns null if there is none, or if it isn't the expected one. */
-  consume(isExpected: (link: Link) => boolean): Link | null;
+  consume(isExpected: (link: DeepLink) => boolean): DeepLink | null;
   forget(): void;
 }
 
 /** The messages that are logged while a link is being delivered to the window. */
-export type LinkDeliveryLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
+export type DeepLinkDeliveryLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
 
 /** Keeps the latest link until the window has read it. There is a separate instance for each kind of link. */
-export function createLinkDelivery<Link>(
+export function createDeepLinkDelivery<DeepLink>(
   getMainWindow: WindowGetter,
-  channel: EventChannel<[payload: Link]>,
-  log?: LinkDeliveryLog,
-): LinkDelivery<Link> {
-  let pending: Link | null = null;
+  channel: EventChannel<[payload: DeepLink]>,
+  log?: DeepLinkDeliveryLog,
+): DeepLinkDelivery<DeepLink> {
+  let pending: DeepLink | null = null;
   let stopWaitingForLoad: (() => void) | null = null;
 
   const endWait = () => {
     stopWaitingForLoad?.();
     stopWaitingForLoad = null;
   };
-  const logStep = (step: keyof LinkDeliveryLog) => {
+  const logStep = (step: keyof DeepLinkDeliveryLog) => {
     if (log) console.info(log[step]);
   };
   const flush = () => {

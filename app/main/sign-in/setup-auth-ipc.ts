@@ -10,7 +10,7 @@ import { createBrowserLogin } from './browser-login';
 import { parseDeepLink } from './deep-link';
 import type { LaunchLinks } from './launch-links';
 import { registerLinkScheme } from './link-scheme';
-import { createLinkDelivery } from './pending-link';
+import { createDeepLinkDelivery } from './pending-link';
 import { createPendingLoginErrorStore } from './pending-login-error';
 
 export interface AuthIpcOptions {
@@ -73,13 +73,13 @@ export function setupAuthIpc({
     onError: loginError.publish,
     onReturn: focusMainWindow,
   });
-  const inviteLink = createLinkDelivery(getMainWindow, authChannels.onInviteLink, {
+  const inviteLink = createDeepLinkDelivery(getMainWindow, authChannels.onInviteLink, {
     noWindow: '[auth-deeplink] deliverInviteToRenderer: no main window',
     noPage: '[auth-deeplink] deliverInviteToRenderer: renderer is unavailable',
     queued: '[auth-deeplink] queued invite link until renderer is ready',
     delivered: '[auth-deeplink] delivering invite link to renderer',
   });
-  const promptLink = createLinkDelivery(getMainWindow, authChannels.onPromptLink);
+  const promptLink = createDeepLinkDelivery(getMainWindow, authChannels.onPromptLink);
   const cleanUps = new CleanUps();
   cleanUps.add(() => {
     login.close();

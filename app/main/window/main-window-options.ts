@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { WindowOptions } from '../../shell';
-import { getFixedWindowSizeAndColorForUxReview } from '../development/switches';
+import { getWindowOptionsForUxReview } from '../development/switches';
 import type { WindowPositionStore } from './window-position';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
@@ -14,7 +14,7 @@ export function getMainWindowOptions(
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
   };
-  const reviewWindow = getFixedWindowSizeAndColorForUxReview(env);
+  const reviewWindow = getWindowOptionsForUxReview(env);
   if (reviewWindow) {
     const { width, height, background } = reviewWindow;
     return {

@@ -9,8 +9,8 @@ import { logAndPrintInTerminal } from '../../../base/node/start-script-messages'
 import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  getFixedWindowSizeAndColorForUxReview,
-  isBlankStartPageEnabled,
+  getWindowOptionsForUxReview,
+  isBlankStartPageRequestedByTest,
   isHeadlessControlEnabled,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
@@ -67,12 +67,12 @@ export function createMainWindow(
 
   const address = () => {
     if (!isDevelopmentRun(env)) return windows.interfaceUrl;
-    if (isBlankStartPageEnabled(env)) return 'about:blank';
+    if (isBlankStartPageRequestedByTest(env)) return 'about:blank';
     return env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK;
   };
 
   const open = () => {
-    const review = getFixedWindowSizeAndColorForUxReview(env);
+    const review = getWindowOptionsForUxReview(env);
     const window = windows.create({
       ...getMainWindowOptions(positionStore, env),
       icon: icon(),

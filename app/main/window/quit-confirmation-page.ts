@@ -1,6 +1,6 @@
 import icon from '../sign-in/return-icon.png';
 
-export interface QuitConfirmationFacts {
+export interface QuitConsequences {
   restart: boolean;
   /** Whether quitting would interrupt moving a chat between this computer and the cloud. */
   unsafeHandoff?: boolean;
@@ -48,17 +48,17 @@ export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
  */
 export function getQuitConfirmationTexts({
   restart,
-  unsafeHandoff = false,
+  unsafeHandoff: interruptsHandoff = false,
   installingUpdate = false,
   losesUnsentText = false,
-}: QuitConfirmationFacts): QuitConfirmationTexts {
+}: QuitConsequences): QuitConfirmationTexts {
   const lossWarning = losesUnsentText
     ? 'Unsent drafts and prompts couldn’t be saved and will be lost. The disk may be full. '
     : '';
   const action = restart ? 'Restarting' : 'Quitting';
   const confirmLabel = restart || installingUpdate ? 'Restart app' : 'Quit';
   if (installingUpdate) {
-    const retryWarning = unsafeHandoff ? ' The active handoff will need to be retried.' : '';
+    const retryWarning = interruptsHandoff ? ' The active handoff will need to be retried.' : '';
     return {
       title: 'Install update and restart?',
       message: `${lossWarning}Vostrel will install the update and reopen. Running agents and subagents will stop.${retryWarning}`,
@@ -67,7 +67,7 @@ export function getQuitConfirmationTexts({
   }
   return {
     title: restart ? 'Restart Vostrel?' : 'Quit Vostrel?',
-    message: unsafeHandoff
+    message: interruptsHandoff
       ? `${lossWarning}A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
       : `${lossWarning}${action} stops running agents and subagents on this computer.`,
     confirmLabel,

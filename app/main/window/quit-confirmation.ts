@@ -3,7 +3,7 @@ import {
   CONFIRMATION_ORIGIN,
   createQuitConfirmationPage,
   getQuitConfirmationTexts,
-  type QuitConfirmationFacts,
+  type QuitConsequences,
 } from './quit-confirmation-page';
 
 const WIDTH = 440;
@@ -22,7 +22,7 @@ function readChoice(address: string): boolean | null {
 export function showQuitConfirmation(
   windows: Pick<ShellWindows, 'create'>,
   parent: ShellWindow | null,
-  facts: QuitConfirmationFacts,
+  facts: QuitConsequences,
   signal?: AbortSignal,
 ): Promise<boolean> {
   const texts = getQuitConfirmationTexts(facts);

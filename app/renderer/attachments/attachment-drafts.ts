@@ -8,7 +8,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { ChosenFileContents } from './chosen-file-contents';
-import { type ChosenFile, ChosenFiles, getUploadedFile } from './chosen-files';
+import { type ChosenFile, ChosenFiles, getReusableUpload } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -291,7 +291,7 @@ export class AttachmentDrafts implements AccountDraft {
   private storeUnsentUploads(): void {
     const waiting = this.held
       .getSnapshot()
-      .filter((file) => !file.isSubmitted && !getUploadedFile(file));
+      .filter((file) => !file.isSubmitted && !getReusableUpload(file));
     this.unsent.keep(waiting.flatMap((file) => unsentUploadOf(file) ?? []));
   }
 

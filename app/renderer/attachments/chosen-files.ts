@@ -27,21 +27,21 @@ interface ComposerFile {
   isNamed: boolean;
 }
 
-export function getUploadedFile({
+export function getReusableUpload({
   item,
   conversationId,
-  isNamed,
+  isNamed: mayBeUsedInMessage,
 }: ComposerFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
-  return { conversationId, attachment, isNamed };
+  return { conversationId, attachment, isNamed: mayBeUsedInMessage };
 }
 
 async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
   const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = file.item;
-  const stored = getUploadedFile(file);
+  const stored = getReusableUpload(file);
   return {
     filename,
     size,

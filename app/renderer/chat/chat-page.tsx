@@ -20,7 +20,7 @@ import {
   describeRemotePermissionRequest,
   findPreviewStartCall,
   isActiveTurnRow,
-  setStatusTextOfStepsAwaitingPermission,
+  replacePermissionStatusText,
 } from './turn-rows';
 import { useChatInputProps } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
@@ -28,7 +28,7 @@ import { type ChatSession, useChatSession } from './use-chat-session';
 import { useRefreshCloudPreviewAfterAppStart } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
-import { useShareChatActionsWithSidePanel } from './use-published-chat-actions';
+import { useExposeChatActionsToSidePanel } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 
@@ -71,9 +71,7 @@ function StreamingRow({ thread, message, question, ...answer }: StreamingRowProp
   const newest = withLatestAnswerText(message, state);
   return (
     <ChatMessageRow
-      message={
-        question === null ? newest : setStatusTextOfStepsAwaitingPermission(question, newest)
-      }
+      message={question === null ? newest : replacePermissionStatusText(question, newest)}
       {...answer}
     />
   );
@@ -110,7 +108,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
 
-  useShareChatActionsWithSidePanel(page, {
+  useExposeChatActionsToSidePanel(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.offerText(text);

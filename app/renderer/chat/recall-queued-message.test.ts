@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ActorCommandState } from '../conversation/actor/actor-state';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { createRecalledMessageStore } from './queued-recall-record';
+import { createStoreForWithdrawnQueuedMessage } from './queued-recall-record';
 import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
 import { useRecallQueuedMessage } from './use-queued-recall';
 
@@ -17,7 +17,7 @@ const message = {
 } as unknown as QueuedMessageView;
 
 const NOTHING: never[] = [];
-const record = () => createRecalledMessageStore('ada', 'c1');
+const record = () => createStoreForWithdrawnQueuedMessage('ada', 'c1');
 
 let isAllowed: boolean;
 let state: ActorCommandState | null;

@@ -1,7 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { canRepeatPrompt, isPromptAnsweredWithoutAi } from './repeat-prompt-conditions';
+import { canRepeatPrompt, wasPromptAnsweredBySimulatedAi } from './repeat-prompt-conditions';
 import { promptsAnsweredWithoutAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 import { useOfferToResendPrompt } from './use-repeat-prompt-offer';
@@ -40,7 +40,7 @@ it.each([
       prompt: 'Build it',
       isTurnActive: false,
     };
-    expect(isPromptAnsweredWithoutAi(facts)).toBe(unheard);
+    expect(wasPromptAnsweredBySimulatedAi(facts)).toBe(unheard);
     expect(canRepeatPrompt(facts)).toBe(heard);
     expect(canRepeatPrompt({ ...facts, isTurnActive: true })).toBe(false);
   },

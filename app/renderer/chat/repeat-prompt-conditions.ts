@@ -1,7 +1,7 @@
 import {
   hasCredentialsForModel,
-  isNonAiModel,
-  isNonAiModelUsedAsFallback,
+  isSimulatedAiModel,
+  isSimulatedAiUsedAsFallback,
   type ModelSelection,
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
@@ -16,18 +16,19 @@ interface RepeatPromptConditions {
 }
 
 /** Returns whether the last prompt was answered by the rehearsal model, which only simulates an AI. */
-export const isPromptAnsweredWithoutAi = ({
+export const wasPromptAnsweredBySimulatedAi = ({
   selection,
   providers,
   prompt,
 }: RepeatPromptConditions): boolean =>
-  prompt !== null && isNonAiModelUsedAsFallback(selection, providers);
+  prompt !== null && isSimulatedAiUsedAsFallback(selection, providers);
 
 /** Returns whether the last prompt can be repeated, because an AI is now available that could answer it. */
 export const canRepeatPrompt = (conditions: RepeatPromptConditions): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = conditions;
   if (prompt === null || isTurnActive) return false;
   return (
-    isAuto || (!isNonAiModel(selection, providers) && hasCredentialsForModel(selection, providers))
+    isAuto ||
+    (!isSimulatedAiModel(selection, providers) && hasCredentialsForModel(selection, providers))
   );
 };

@@ -9,10 +9,7 @@ import { FinishedCommands } from './finished-commands';
 import { createPreparingTurn, updateLatestTurn } from './latest-user-turn';
 import { addModelChangeNotice, createNoticeAfter, insertNotices } from './transcript-notices';
 import { isLoadingTurnMessages } from './turn-progress';
-import {
-  describeRemotePermissionRequest,
-  setStatusTextOfStepsAwaitingPermission,
-} from './turn-rows';
+import { describeRemotePermissionRequest, replacePermissionStatusText } from './turn-rows';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getSuggestedNextActions, getVisibleRows } from './visible-rows';
 
@@ -160,15 +157,15 @@ it('shows a loading indicator for newer messages during a turn, unless an answer
   expect(isLoadingTurnMessages({ ...facts, stoppableCommandId: null })).toBe(false);
 });
 
-it('setStatusTextOfStepsAwaitingPermission changes only the status of steps that wait for a permission', () => {
+it('replacePermissionStatusText changes only the status of steps that wait for a permission', () => {
   const steps = (...texts: string[]) =>
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
-  expect(setStatusTextOfStepsAwaitingPermission('', asked)).toEqual(steps('', 'Running', ''));
+  expect(replacePermissionStatusText('', asked)).toEqual(steps('', 'Running', ''));
   const other = steps('Running', 'Reading');
-  expect(setStatusTextOfStepsAwaitingPermission('', other)).toBe(other);
+  expect(replacePermissionStatusText('', other)).toBe(other);
 });
 
 it('names the other computer on which the user is asked for a permission', async () => {

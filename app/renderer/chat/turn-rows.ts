@@ -32,20 +32,23 @@ export function describeRemotePermissionRequest(conversation: Conversation | nul
 }
 
 /** Replaces the status text of all steps that wait for a permission. */
-export function setStatusTextOfStepsAwaitingPermission(
+export function replacePermissionStatusText(
   newStatusText: string,
-  row: TranscriptRow,
+  transcriptRow: TranscriptRow,
 ): TranscriptRow {
-  if (row.type !== 'ai' || !listToolCalls(row.timelineBlocks ?? []).some(awaitsPermission)) {
-    return row;
+  if (
+    transcriptRow.type !== 'ai' ||
+    !listToolCalls(transcriptRow.timelineBlocks ?? []).some(awaitsPermission)
+  ) {
+    return transcriptRow;
   }
   const saying = (call: ToolCall) =>
     awaitsPermission(call) ? { ...call, status_text: newStatusText } : call;
-  const timelineBlocks = row.timelineBlocks?.map(({ groups, ...block }) => ({
+  const timelineBlocks = transcriptRow.timelineBlocks?.map(({ groups, ...block }) => ({
     ...block,
     groups: groups?.map((group) => ({ ...group, tool_calls: group.tool_calls?.map(saying) })),
   }));
-  return { ...row, timelineBlocks: timelineBlocks ?? null };
+  return { ...transcriptRow, timelineBlocks: timelineBlocks ?? null };
 }
 
 /**

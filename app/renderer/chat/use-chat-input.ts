@@ -8,8 +8,8 @@ import { TurnPreparationCancelledError } from '../conversation/sending/submissio
 import { isModalOpen } from '../kit';
 import { useLatest } from '../kit/use-latest';
 import {
-  isNonAiModel,
   isSameModel,
+  isSimulatedAiModel,
   type ModelSelection,
   modelLabel,
   modelProviderOf,
@@ -145,7 +145,7 @@ export function useChatInputProps(inputs: ChatInputDependencies) {
   const isNewOnHost =
     page.conversationId === null && runsNewChatsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
-  const isRehearsing = isNonAiModel(model.modelSelection, reach.providers);
+  const isRehearsing = isSimulatedAiModel(model.modelSelection, reach.providers);
   // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.
   const input: ChatInputProps = {
     ...handlers,

@@ -1,23 +1,26 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { getToastOffset, observeSize, setToastOffset } from '../kit';
+import { getToastOffset, moveToastsAboveControls, observeSize } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
 /** The sum of the margins above and below the composer, in pixels. */
 const DOCK_MARGIN = 32;
 const OVERLAY = '[data-overlay-extent]';
 
-export function calculateOverlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
-  const covered = overlayHeights.reduce((sum, height) => sum + height, 0);
+export function calculateSpaceBelowTranscript(
+  controlsHeightPx: number,
+  overlayHeightsPx: readonly number[],
+) {
+  const covered = overlayHeightsPx.reduce((sum, height) => sum + height, 0);
   return {
     /** The full height of the controls. The transcript needs this much space at its end. */
-    clearance: Math.max(0, Math.ceil(controlsHeight)),
-    offset: Math.max(0, Math.ceil(controlsHeight - covered)),
+    clearance: Math.max(0, Math.ceil(controlsHeightPx)),
+    offset: Math.max(0, Math.ceil(controlsHeightPx - covered)),
   };
 }
 
 const getHeight = (element: Element) => element.getBoundingClientRect().height;
 
-const createStyle = ({ clearance, offset }: ReturnType<typeof calculateOverlayOffsets>) => ({
+const createStyle = ({ clearance, offset }: ReturnType<typeof calculateSpaceBelowTranscript>) => ({
   '--chat-scroll-clearance': `${clearance}px`,
   '--chat-controls-offset': `${offset}px`,
 });
@@ -25,7 +28,7 @@ const createStyle = ({ clearance, offset }: ReturnType<typeof calculateOverlayOf
 /** The height of an empty composer. */
 const USUAL_HEIGHT = 110;
 
-let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
+let latest = createStyle(calculateSpaceBelowTranscript(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
@@ -73,13 +76,13 @@ export function useChatOverlayOffsets(
 
     const publish = () => {
       // Measures everything before changing styles, because the browser would otherwise calculate the layout twice.
-      const offsets = calculateOverlayOffsets(getHeight(element), overlays.map(getHeight));
+      const offsets = calculateSpaceBelowTranscript(getHeight(element), overlays.map(getHeight));
       const cornerHeight = getToastOffset(element);
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
       const style = createStyle(offsets);
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       sidePanel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
-      setToastOffset(element, cornerHeight);
+      moveToastsAboveControls(element, cornerHeight);
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
     };
@@ -108,7 +111,7 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      requestAnimationFrame(() => setToastOffset(element, 0));
+      requestAnimationFrame(() => moveToastsAboveControls(element, 0));
     };
   }, [controls, conversation, getIsWorking]);
   useLayoutEffect(() => {

@@ -11,7 +11,7 @@ import { createSendObstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
 import { useIsComposerReplacedByPermissionRequest } from './use-is-composer-replaced';
-import { useNewChatHostStatus } from './use-new-chat-host';
+import { useHostStatusForNewChats } from './use-new-chat-host';
 
 const nothing = () => () => {};
 
@@ -44,7 +44,7 @@ function useSendFacts(
     () => marking?.phase.getSnapshot() === 'preparing',
   );
   const isNew = conversationId === null && thread.conversation === null;
-  const isNewChatHostAway = useNewChatHostStatus(isNew ? activeProject : null).isAway;
+  const isNewChatHostAway = useHostStatusForNewChats(isNew ? activeProject : null).isHostOffline;
   const projectId = activeProject?.id ?? null;
   const isGitHubSyncing = useSyncExternalStore(subscribeGitHubSyncInFlight, () =>
     isGitHubSyncInFlight(projectId),

@@ -14,7 +14,7 @@ import { usePermissionMode } from '../composer/settings/use-permission-mode';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useContextPills } from '../quotes/use-context-pills';
-import { isNonAiModelUsedAsFallback } from '../services/cloud/credentials/model-selection';
+import { isSimulatedAiUsedAsFallback } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
 import { useSeparateDraftsDuringChatCreation } from './use-separate-drafts';
@@ -75,8 +75,12 @@ export function useComposerState(inputs: ComposerStateInputs) {
     return getCreditAccess(facts, walletPreference, availableProviders);
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
-  const { separateKey, createdConversationId, keepApart, rejoin } =
-    useSeparateDraftsDuringChatCreation(activeConversationIdRef);
+  const {
+    separateKey,
+    createdConversationId,
+    startSeparateDrafts: keepApart,
+    mergeSeparateDrafts: rejoin,
+  } = useSeparateDraftsDuringChatCreation(activeConversationIdRef);
   const conversationFacts = {
     conversationId: conversationId ?? createdConversationId,
     activeConversationIdRef,
@@ -117,7 +121,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
     model: {
       selection: () => model.modelSelection,
       lastingSelection: () =>
-        isNonAiModelUsedAsFallback(model.modelSelection, reach.providers)
+        isSimulatedAiUsedAsFallback(model.modelSelection, reach.providers)
           ? null
           : model.modelSelection,
       codingAgent: () => agent.codingAgent,

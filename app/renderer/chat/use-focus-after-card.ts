@@ -1,11 +1,14 @@
 import { useEffect } from 'react';
 
 /** Focuses the composer when a card above it disappears while the focus is in the card. */
-export function useFocusComposerAfterCardCloses(isShown: boolean, focusComposer: () => void): void {
+export function useFocusComposerAfterCardCloses(
+  isCardAboveComposerShown: boolean,
+  focusComposer: () => void,
+): void {
   useEffect(() => {
-    if (!isShown) return;
+    if (!isCardAboveComposerShown) return;
     return () => {
       if (document.activeElement === document.body) focusComposer();
     };
-  }, [isShown, focusComposer]);
+  }, [isCardAboveComposerShown, focusComposer]);
 }

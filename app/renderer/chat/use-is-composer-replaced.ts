@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { isComposerVisibleDuringPermissionRequest } from '../conversation/permissions/open-question';
+import { isRequestFromCollaboratorOrSubagent } from '../conversation/permissions/open-question';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
@@ -28,7 +28,7 @@ export function useIsComposerReplacedByPermissionRequest(
   }
   return (
     permissionRequest !== null &&
-    !isComposerVisibleDuringPermissionRequest(permissionRequest) &&
+    !isRequestFromCollaboratorOrSubagent(permissionRequest) &&
     !asked.keepsField
   );
 }

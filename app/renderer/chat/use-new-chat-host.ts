@@ -6,12 +6,12 @@ import { getProjectQuery } from '../services/placement/project-query';
 const REFRESH_INTERVAL_MS = 5000;
 
 /** Returns whether a new chat would run on the project owner's computer while that computer is offline. */
-export function useNewChatHostStatus(project: Project | null): { isAway: boolean } {
+export function useHostStatusForNewChats(project: Project | null): { isHostOffline: boolean } {
   const isAsked = runsNewChatsOnHostComputer(project);
   const { data } = useQuery({
     ...getProjectQuery(project?.id ?? 'inactive'),
     enabled: isAsked,
     refetchInterval: REFRESH_INTERVAL_MS,
   });
-  return { isAway: isAsked && data?.is_host_away === true };
+  return { isHostOffline: isAsked && data?.is_host_away === true };
 }

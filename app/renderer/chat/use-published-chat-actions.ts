@@ -4,7 +4,7 @@ import type { ChatActions } from '../screen-interfaces';
 import type { ChatPageProps } from './chat-page-props';
 
 /** Gives the side panel access to functions of the open chat. */
-export function useShareChatActionsWithSidePanel(
+export function useExposeChatActionsToSidePanel(
   { chatActionsStore }: Pick<ChatPageProps, 'chatActionsStore'>,
   chatActions: ChatActions,
 ): void {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { useLatest } from '../kit/use-latest';
-import { createRecalledMessageStore } from './queued-recall-record';
+import { createStoreForWithdrawnQueuedMessage } from './queued-recall-record';
 import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
 
 const NOT_RECALLED = 'Could not recall the queued message. Press Up again to retry.';
@@ -21,7 +21,7 @@ export function useRecallQueuedMessage(
 ): (() => Promise<string | null>) | undefined {
   const { viewerId, conversationId, queuedMessages } = inputs;
   const record = useMemo(
-    () => (conversationId ? createRecalledMessageStore(viewerId, conversationId) : null),
+    () => (conversationId ? createStoreForWithdrawnQueuedMessage(viewerId, conversationId) : null),
     [viewerId, conversationId],
   );
   const interrupted = useSyncExternalStore(record ? record.subscribe : nothing, () =>

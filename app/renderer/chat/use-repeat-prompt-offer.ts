@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { ChatAlert } from './chat-alerts';
 import { findLatestUserRow } from './latest-user-turn';
-import { canRepeatPrompt, isPromptAnsweredWithoutAi } from './repeat-prompt-conditions';
+import { canRepeatPrompt, wasPromptAnsweredBySimulatedAi } from './repeat-prompt-conditions';
 import { promptsAnsweredWithoutAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
@@ -25,7 +25,7 @@ export function useOfferToResendPrompt(
   const { commandsById } = thread.threadStore.state;
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
   const isUnreadByAi = promptModel
-    ? isPromptAnsweredWithoutAi({ ...facts, selection: promptModel })
+    ? wasPromptAnsweredBySimulatedAi({ ...facts, selection: promptModel })
     : false;
   useEffect(() => {
     if (commandId && isUnreadByAi) promptsAnsweredWithoutAi.add(commandId);

@@ -10,18 +10,18 @@ const MODELS_TIMEOUT_MS = 20_000;
 const NO_MODELS = 'The list of models could not be loaded. Check your connection and try again.';
 
 /** Delays the prompts of a chat page until they can be sent. */
-export function useWaitBeforeSending(hasModel: boolean, areModelsKnown: boolean) {
+export function useHoldPromptsUntilReady(hasSelectedModel: boolean, areModelsLoaded: boolean) {
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
   // When the page is closed, resolves all pending calls of `waitUntilSendable`.
   useEffect(() => () => store.publish({}), [store]);
-  const modelsArrival = usePromiseResolvedWhenTrue(areModelsKnown);
+  const modelsArrival = usePromiseResolvedWhenTrue(areModelsLoaded);
   return {
     sendConditions: store,
     isHeldBack: () => getSendDelayReason(store.getSnapshot()) !== undefined,
     // Waits until the prompt can be sent and its model is known.
     async beforeSend() {
       await waitUntilSendable(store);
-      if (hasModel) return;
+      if (hasSelectedModel) return;
       const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {
         // Throws an error that lets the user retry the prompt, because the models may still be loaded later.

@@ -37,7 +37,7 @@ it.each([
         ),
       },
     );
-    const { keepApart, rejoin } = result.current;
+    const { startSeparateDrafts: keepApart, mergeSeparateDrafts: rejoin } = result.current;
     act(() => keepApart(SHARED, 'cmsg-1'));
     act(() => void result.current.addSelectedTextPill(selectedTextPillFrom(passage, 'm1')));
     const kept = getUnsentTexts(accountId);

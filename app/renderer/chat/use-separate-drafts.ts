@@ -4,9 +4,9 @@ import { DraftStore } from '../composer/settings/draft-store';
 import { ContextPillDrafts } from '../quotes/context-pill-drafts';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import {
-  addCommandIdToDraftKey,
   composerDraftScopeKey,
-  removeCommandIdFromDraftKey,
+  createSeparateDraftKey,
+  getSharedDraftKey,
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -22,7 +22,10 @@ interface SeparateDrafts {
  */
 export function useSeparateDraftsDuringChatCreation(
   activeConversationIdRef: RefObject<string | null>,
-): SeparateDrafts & { keepApart(scopeKey: string, commandId: string): void; rejoin(): void } {
+): SeparateDrafts & {
+  startSeparateDrafts(sharedDraftKey: string, commandId: string): void;
+  mergeSeparateDrafts(): void;
+} {
   const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);
@@ -31,17 +34,17 @@ export function useSeparateDraftsDuringChatCreation(
   );
   const operations = useMemo(
     () => ({
-      keepApart(scopeKey: string, commandId: string) {
+      startSeparateDrafts(sharedDraftKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
-        const separateKey = addCommandIdToDraftKey(scopeKey, commandId);
-        for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
+        const separateKey = createSeparateDraftKey(sharedDraftKey, commandId);
+        for (const drafts of [texts, files, quotes]) drafts.move(sharedDraftKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
-      rejoin() {
+      mergeSeparateDrafts() {
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;
         const createdConversationId = activeConversationIdRef.current;
-        const sharedKey = removeCommandIdFromDraftKey(separateKey);
+        const sharedKey = getSharedDraftKey(separateKey);
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);

@@ -11,7 +11,7 @@ import type { ChatPageProps } from './chat-page-props';
 import type { useComposerState } from './use-composer-parts';
 import { useAnnotationPicker } from './use-page-annotations';
 import type { useRestorePromptToComposer } from './use-restore-prompt';
-import { useWaitBeforeSending } from './use-send-gate';
+import { useHoldPromptsUntilReady } from './use-send-gate';
 
 interface SubmissionContext {
   page: ChatPageProps;
@@ -63,7 +63,7 @@ export function useSubmissionInputs(context: SubmissionContext) {
     sendConditions: conditions,
     isHeldBack,
     beforeSend,
-  } = useWaitBeforeSending(
+  } = useHoldPromptsUntilReady(
     Boolean(thread.conversation?.model_selection),
     parts.areModelsKnown && parts.arePreferencesResolved,
   );

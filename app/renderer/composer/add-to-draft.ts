@@ -14,12 +14,12 @@ export function appendParagraph(draft: string, text: string): string {
  * Returns the draft after a queued message was moved back to the composer: the message, followed by any text that was
  * typed in the meantime.
  */
-export function insertQueuedMessageBeforeNewText(
+export function createDraftFromQueuedMessage(
   currentDraft: string,
-  previousDraft: string,
+  draftBeforeRequest: string,
   queuedMessage: string,
 ): string {
-  return currentDraft === previousDraft || !currentDraft
+  return currentDraft === draftBeforeRequest || !currentDraft
     ? queuedMessage
     : `${queuedMessage}\n${currentDraft}`;
 }

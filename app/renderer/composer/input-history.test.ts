@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { listSentTexts, moveSentTextToCreatedChat } from '../conversation/sending/sent-texts';
+import { listSentTexts, movePromptHistoryEntry } from '../conversation/sending/sent-texts';
 import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { createPromptHistory } from './input-history';
@@ -29,7 +29,7 @@ it('keeps the last hundred prompts after a restart', () => {
 it('lists the prompts of all chats, except those of deleted chats', () => {
   const history = createPromptHistory();
   history.sent('p:new-conversation', 'Begin');
-  moveSentTextToCreatedChat('p:new-conversation', 'p:c8', (text) => text === 'Begin');
+  movePromptHistoryEntry('p:new-conversation', 'p:c8', (text) => text === 'Begin');
   history.sent('p:c9', 'Go on');
   expect(listSentTexts()).toEqual(['Begin', 'Go on']);
   getUnsentTexts().deleteTextsOfChat('c8');

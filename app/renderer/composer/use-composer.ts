@@ -8,11 +8,7 @@ import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
-import {
-  appendDictatedText,
-  appendParagraph,
-  insertQueuedMessageBeforeNewText,
-} from './add-to-draft';
+import { appendDictatedText, appendParagraph, createDraftFromQueuedMessage } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getComposerKeyAction } from './composer-key-actions';
@@ -97,7 +93,7 @@ export function useComposer(props: ChatInputProps) {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
       // `leave` also works if the user has opened another chat in the meantime.
-      if (message) leave(insertQueuedMessageBeforeNewText(read(), before, message));
+      if (message) leave(createDraftFromQueuedMessage(read(), before, message));
     };
 
     const transcribe = async () => {

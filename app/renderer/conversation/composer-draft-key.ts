@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import { removeCommandIdFromDraftKey } from '../services/navigation/chat-session-key';
+import { getSharedDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
@@ -38,7 +38,7 @@ export function useDraftStorageKey(
   return useMemo(
     () => ({
       key,
-      latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
+      latest: () => activeConversationIdRef.current ?? getSharedDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],
   );

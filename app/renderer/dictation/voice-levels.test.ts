@@ -1,16 +1,16 @@
 import { expect, it } from 'vitest';
-import { addVolumeLevels, createSilentVolumeLevels, measureVolume } from './voice-levels';
+import { createSilentVolumeLevels, extendVolumeHistory, measureVolume } from './voice-levels';
 
 it('adds one volume bar for every 60 ms, regardless of the time between frames', () => {
   const at = (wave: ReturnType<typeof createSilentVolumeLevels>, now: number) =>
-    addVolumeLevels(wave, now, () => 1);
+    extendVolumeHistory(wave, now, () => 1);
   const loud = ({ levels }: ReturnType<typeof createSilentVolumeLevels>) =>
     levels.filter((level) => level === 1).length;
   const first = at(createSilentVolumeLevels(), 1000);
   expect(loud(first)).toBe(1);
   expect(loud(at(first, 1059))).toBe(1);
   const later = at(first, 1130);
-  expect([loud(later), later.shiftedAt, later.levels.length]).toEqual([3, 1120, 80]);
+  expect([loud(later), later.lastMeasuredAt, later.levels.length]).toEqual([3, 1120, 80]);
   expect(loud(at(first, 90_000))).toBe(80);
 });
 

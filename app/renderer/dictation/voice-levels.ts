@@ -4,14 +4,14 @@ export const BAR_COUNT = 80;
 const QUIET = 0.04;
 const STEP_MS = 60;
 
-export interface VolumeLevels {
+export interface VolumeHistory {
   levels: number[];
-  shiftedAt: number | null;
+  lastMeasuredAt: number | null;
 }
 
-export const createSilentVolumeLevels = (): VolumeLevels => ({
+export const createSilentVolumeLevels = (): VolumeHistory => ({
   levels: Array.from({ length: BAR_COUNT }, () => QUIET),
-  shiftedAt: null,
+  lastMeasuredAt: null,
 });
 
 export function measureVolume(frequencies: Uint8Array | null): number {
@@ -21,17 +21,17 @@ export function measureVolume(frequencies: Uint8Array | null): number {
 }
 
 /** Adds one volume level for each time step that has passed since the last call. */
-export function addVolumeLevels(
-  { levels, shiftedAt }: VolumeLevels,
+export function extendVolumeHistory(
+  { levels, lastMeasuredAt }: VolumeHistory,
   now: number,
-  getLevel: () => number,
-): VolumeLevels {
-  const steps = shiftedAt === null ? 1 : Math.floor((now - shiftedAt) / STEP_MS);
-  if (steps < 1) return { levels, shiftedAt };
-  const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, getLevel);
+  measureCurrentLevel: () => number,
+): VolumeHistory {
+  const steps = lastMeasuredAt === null ? 1 : Math.floor((now - lastMeasuredAt) / STEP_MS);
+  if (steps < 1) return { levels, lastMeasuredAt };
+  const added = Array.from({ length: Math.min(steps, BAR_COUNT) }, measureCurrentLevel);
   return {
     levels: [...levels, ...added].slice(-BAR_COUNT),
-    shiftedAt: shiftedAt === null ? now : shiftedAt + steps * STEP_MS,
+    lastMeasuredAt: lastMeasuredAt === null ? now : lastMeasuredAt + steps * STEP_MS,
   };
 }
 

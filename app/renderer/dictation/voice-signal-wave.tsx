@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react';
 import { prefersReducedMotion } from '../kit';
 import {
-  addVolumeLevels,
   BAR_COUNT,
   createSilentVolumeLevels,
+  extendVolumeHistory,
   getVolumeBarHalfHeight,
   measureVolume,
 } from './voice-levels';
@@ -25,7 +25,7 @@ export function VoiceSignalWave({ analyser }: { analyser: AnalyserNode | null })
     let wave = createSilentVolumeLevels();
     let frame = 0;
     const draw = (now: number) => {
-      const next = addVolumeLevels(wave, now, sample);
+      const next = extendVolumeHistory(wave, now, sample);
       if (next.levels !== wave.levels) {
         for (const [index, level] of next.levels.entries()) {
           const bar = drawing.current?.children[index];

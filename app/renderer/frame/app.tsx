@@ -9,17 +9,17 @@ import { BrowserPages } from './browser-pages';
 import { HomePage } from './home-page';
 import { AppLayout } from './layout/app-layout';
 import { createConfirmationService } from './messages/confirmation';
-import { createOverlayState } from './overlays';
+import { createAppDialogStores } from './overlays';
 import { getSelectionForConversation } from './selection/selection';
 import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
 import { createUpdateStatusStore } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
-import { useChatProps } from './use-chat-props';
+import { useChatPageProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
 import { useOpenChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
-import { useSidebarAndCollaboratorRefresh } from './use-refresh-keys';
+import { useRefreshSidebarAndCollaborators } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
@@ -31,11 +31,15 @@ export function App() {
   const client = useQueryClient();
   useEffect(() => subscribeCatalogChannel(client), [client]);
   const [confirmation] = useState(createConfirmationService);
-  const [overlays] = useState(createOverlayState);
+  const [overlays] = useState(createAppDialogStores);
   const [updates] = useState(createUpdateStatusStore);
   useEffect(() => updates.follow(), [updates]);
   const openSearch = () => overlays.search.publish(true);
-  const { sidebarKey, collaboratorKey, ...refresh } = useSidebarAndCollaboratorRefresh();
+  const {
+    sidebarRefreshKey: sidebarKey,
+    collaboratorRefreshKey: collaboratorKey,
+    ...refresh
+  } = useRefreshSidebarAndCollaborators();
   const { invalidateSidebar, accessChanged } = refresh;
 
   const workspace = useWorkspace(confirmation, refresh);
@@ -70,7 +74,7 @@ export function App() {
     onShareProject: overlays.sharedProject.publish,
     confirm: confirmation.confirm,
   });
-  const chatProps = useChatProps({
+  const chatProps = useChatPageProps({
     ...shared,
     providers,
     findViewportChannel: find.viewportChannel,

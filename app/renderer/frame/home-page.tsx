@@ -14,7 +14,7 @@ import { SidePanelPlaceholder } from '../rail/panel/panel-placeholder';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { ActiveCheckoutProvider } from './active-checkout-provider';
-import { PageTransition } from './page-switcher';
+import { ChatPageTransition } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;
@@ -63,9 +63,9 @@ export function HomePage({
   return (
     <main className="sheet">
       {chatProps ? (
-        <PageTransition
+        <ChatPageTransition
           chatSessionKey={chatProps.chatSessionKey}
-          focusesTextField={chatProps.conversationId === null}
+          focusesTextFieldOnOpen={chatProps.conversationId === null}
           textFieldFocusRequest={focusRequest}
           typeAheadText={typeAheadText}
           storeTextTypedWhileLoading={(text) => {
@@ -106,7 +106,7 @@ export function HomePage({
               </PullRequestLinkProvider>
             </ActiveCheckoutProvider>
           </RenderAfter>
-        </PageTransition>
+        </ChatPageTransition>
       ) : (
         header
       )}

@@ -2,14 +2,14 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../styles/index.css';
 import './page-loading.css';
-import { hideInputMethodKeysFromPage } from '../kit/input-method-keys';
+import { ignoreKeysDuringTextComposition } from '../kit/input-method-keys';
 import { runWhenIdle } from '../kit/run-when-idle';
 import { initAnalytics } from '../services/analytics/analytics';
 import { preloadSettingsPage } from './loaded-settings-page';
 import { Root } from './root';
 
 initAnalytics();
-hideInputMethodKeysFromPage();
+ignoreKeysDuringTextComposition();
 
 const root = document.getElementById('root');
 if (root) {

@@ -13,7 +13,7 @@ import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-st
  * Creates the state of the dialogs and panels that can open over the window. Only the overlays subscribe to it, so
  * nothing else is rendered again when one opens.
  */
-export const createOverlayState = () => ({
+export const createAppDialogStores = () => ({
   search: createSnapshotStore(false),
   sharedProject: createSnapshotStore<Project | null>(null),
   notifications: createSnapshotStore(

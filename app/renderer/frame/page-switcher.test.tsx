@@ -5,7 +5,7 @@ import { ChatInput } from '../composer/chat-input';
 import { AppModal } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
 import { createFocusRestorePoint, returnFocusTo } from '../kit/focus-place';
-import { PageTransition } from './page-switcher';
+import { ChatPageTransition } from './page-switcher';
 
 // Replaces the editor, which needs a real browser, by the plain text field that is shown until the editor has loaded.
 vi.mock('../composer/editor/prompt-editor', async () => {
@@ -28,10 +28,10 @@ it.each([
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
-      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
+      <ChatPageTransition chatSessionKey={session} focusesTextFieldOnOpen placeholder="Skeleton">
         <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
         <Slow until={until} />
-      </PageTransition>
+      </ChatPageTransition>
     );
     const { rerender } = await act(async () => render(page('one', Promise.resolve())));
     expect(screen.queryByText('Skeleton')).toBeNull();
@@ -68,15 +68,15 @@ it('sends a prompt that the user began in the search and finished while the chat
   });
   await act(async () =>
     render(
-      <PageTransition
+      <ChatPageTransition
         chatSessionKey="one"
-        focusesTextField={false}
+        focusesTextFieldOnOpen={false}
         typeAheadText={typedBefore}
         placeholder="Skeleton"
       >
         <ChatInput onSubmit={onSubmit} />
         <Slow until={drawn} />
-      </PageTransition>,
+      </ChatPageTransition>,
     ),
   );
   expect(typedBefore.current).toBeNull();
@@ -104,15 +104,15 @@ it.each([
     const onSubmit = vi.fn(async () => {});
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
     const page = (focusRequest: number) => (
-      <PageTransition
+      <ChatPageTransition
         chatSessionKey="one"
-        focusesTextField={false}
+        focusesTextFieldOnOpen={false}
         textFieldFocusRequest={focusRequest}
         typeAheadText={typeAheadText}
         placeholder="Skeleton"
       >
         <ChatInput onSubmit={onSubmit} initialDraft={expected.draft} />
-      </PageTransition>
+      </ChatPageTransition>
     );
     const { rerender } = await act(async () => render(page(1)));
     typeAheadText.current = {
@@ -131,14 +131,14 @@ it.each([
 it('saves text that was typed for a chat if the user leaves before the chat page has loaded', async () => {
   const kept: string[] = [];
   const page = (session: string) => (
-    <PageTransition
+    <ChatPageTransition
       chatSessionKey={session}
-      focusesTextField
+      focusesTextFieldOnOpen
       placeholder="Skeleton"
       storeTextTypedWhileLoading={(text) => kept.push(`${session}: ${text}`)}
     >
       <Slow until={session === 'one' ? drawn : never} />
-    </PageTransition>
+    </ChatPageTransition>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -168,14 +168,14 @@ it('saves text that was typed for a chat if the user leaves before the chat page
 it('saves text that was typed while a chat page was loading if the page has no message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
-    <PageTransition
+    <ChatPageTransition
       chatSessionKey={session}
-      focusesTextField
+      focusesTextFieldOnOpen
       placeholder="Skeleton"
       storeTextTypedWhileLoading={keepText}
     >
       <Slow until={until} />
-    </PageTransition>
+    </ChatPageTransition>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   let draw = () => {};
@@ -196,14 +196,14 @@ it('moves the focus to the message field on request, unless the user is in a dia
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageTransition
+      <ChatPageTransition
         chatSessionKey={session}
-        focusesTextField={false}
+        focusesTextFieldOnOpen={false}
         textFieldFocusRequest={focusRequest}
         placeholder="Skeleton"
       >
         <ChatInput key={session} onSubmit={async () => {}} />
-      </PageTransition>
+      </ChatPageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page('one', 0)));
@@ -232,13 +232,17 @@ it('moves the focus to the message field when the user types a letter outside of
       <AppModal open={isAsking}>
         <p>Sure?</p>
       </AppModal>
-      <PageTransition chatSessionKey="one" focusesTextField={false} placeholder="Skeleton">
+      <ChatPageTransition
+        chatSessionKey="one"
+        focusesTextFieldOnOpen={false}
+        placeholder="Skeleton"
+      >
         <ChatInput onSubmit={async () => {}} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
         <button type="button">Copy</button>
         <input aria-label="Name" />
-      </PageTransition>
+      </ChatPageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page(false)));
@@ -267,9 +271,9 @@ it('keeps the focus in an open dialog while the next chat page loads', async () 
           <input aria-label="Search" />
         </div>
       </div>
-      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
+      <ChatPageTransition chatSessionKey={session} focusesTextFieldOnOpen placeholder="Skeleton">
         <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
-      </PageTransition>
+      </ChatPageTransition>
     </>
   );
   const drawn = Promise.resolve();
@@ -285,10 +289,10 @@ it('keeps the focus where the user has moved it before the chat page appears', a
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
-      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
+      <ChatPageTransition chatSessionKey={session} focusesTextFieldOnOpen placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
         <Slow until={until} />
-      </PageTransition>
+      </ChatPageTransition>
     </>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
@@ -317,9 +321,9 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageTransition chatSessionKey={session} focusesTextField placeholder="Skeleton">
+      <ChatPageTransition chatSessionKey={session} focusesTextFieldOnOpen placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
-      </PageTransition>
+      </ChatPageTransition>
     </>
   );
   const { rerender } = render(page('one', false));
@@ -340,10 +344,14 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
 
 it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
-    <PageTransition chatSessionKey={session} focusesTextField={false} placeholder="Skeleton">
+    <ChatPageTransition
+      chatSessionKey={session}
+      focusesTextFieldOnOpen={false}
+      placeholder="Skeleton"
+    >
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={until} />
-    </PageTransition>
+    </ChatPageTransition>
   );
   const { rerender } = await act(async () => render(page('one', Promise.resolve())));
   const field = () => screen.getByRole('textbox', { name: 'Message' });
@@ -368,10 +376,14 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
 
 it('the message field of a chat gets the focus back if the user returns to this chat while another chat is loading', async () => {
   const page = (session: string) => (
-    <PageTransition chatSessionKey={session} focusesTextField={false} placeholder="Skeleton">
+    <ChatPageTransition
+      chatSessionKey={session}
+      focusesTextFieldOnOpen={false}
+      placeholder="Skeleton"
+    >
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={session === 'one' ? drawn : never} />
-    </PageTransition>
+    </ChatPageTransition>
   );
   const drawn = Promise.resolve();
   const never = new Promise<void>(() => {});
@@ -393,10 +405,14 @@ it('gives the first chat of a window the focus and the text that was typed befor
   });
   await act(async () =>
     render(
-      <PageTransition chatSessionKey="one" focusesTextField={false} placeholder="Skeleton">
+      <ChatPageTransition
+        chatSessionKey="one"
+        focusesTextFieldOnOpen={false}
+        placeholder="Skeleton"
+      >
         <ChatInput onSubmit={async () => {}} />
         <Slow until={drawn} />
-      </PageTransition>,
+      </ChatPageTransition>,
     ),
   );
   const typeAheadField = screen.getByRole('textbox', { name: 'Next chat' });

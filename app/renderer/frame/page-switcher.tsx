@@ -21,9 +21,9 @@ const TAKES_LETTERS =
 const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 
-interface PageTransitionProps {
+interface ChatPageTransitionProps {
   chatSessionKey: string;
-  focusesTextField: boolean;
+  focusesTextFieldOnOpen: boolean;
   /** Each new value moves the focus to the page's message field. */
   textFieldFocusRequest?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
@@ -38,15 +38,15 @@ interface PageTransitionProps {
  * text field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder
  * covers the old page.
  */
-export function PageTransition({
+export function ChatPageTransition({
   chatSessionKey,
-  focusesTextField,
-  textFieldFocusRequest = 0,
+  focusesTextFieldOnOpen,
+  textFieldFocusRequest: focusRequestNumber = 0,
   typeAheadText,
   placeholder,
   storeTextTypedWhileLoading,
   children,
-}: PageTransitionProps) {
+}: ChatPageTransitionProps) {
   const drawnSession = useDeferredValue(chatSessionKey, null);
   const drawn = useDeferredValue(children, null);
   const isDrawn = drawnSession === chatSessionKey;
@@ -100,7 +100,7 @@ export function PageTransition({
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
       const isFirst = drawnSession === null && document.activeElement === document.body;
-      if (hasKeyboard || isFirst || (focusesTextField && !isElsewhere))
+      if (hasKeyboard || isFirst || (focusesTextFieldOnOpen && !isElsewhere))
         typeAheadField.current?.focus();
       // Removes the selection in the old page, so that its text can't be quoted or copied any more.
       const selection = getSelection();
@@ -118,7 +118,7 @@ export function PageTransition({
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run on a new request
   useLayoutEffect(() => {
-    if (textFieldFocusRequest === 0) return;
+    if (focusRequestNumber === 0) return;
     const text = typeAheadText?.current;
     if (text) {
       typeAheadText.current = null;
@@ -127,7 +127,7 @@ export function PageTransition({
     }
     if (!document.activeElement?.closest(OPEN_SURFACE)) focusText();
     if (isDrawn) keepTyped();
-  }, [textFieldFocusRequest]);
+  }, [focusRequestNumber]);
 
   // Moves the focus back to the message field if the user types after clicking on a button or a text.
   useEffect(() => {
@@ -158,7 +158,7 @@ export function PageTransition({
         }}
       >
         <LeftPage value={!isDrawn}>
-          {isDrawn ? children : (drawn ?? (focusesTextField || placeholder))}
+          {isDrawn ? children : (drawn ?? (focusesTextFieldOnOpen || placeholder))}
         </LeftPage>
       </div>
       {!isDrawn && drawn && (

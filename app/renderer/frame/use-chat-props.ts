@@ -4,12 +4,13 @@ import type { ChatPageProps } from '../chat/chat-page-props';
 import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
 import type { useOpenChatState } from './use-open-chat-state';
-import { useUnsentProjectSetupPrompt } from './use-pending-kickoff';
+import { useAutomaticProjectSetupPrompt } from './use-pending-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
-type GivenByFrame = 'headerSlot' | 'chatOverlay';
+type PropsAddedByLayout = 'headerSlot' | 'chatOverlay';
 
-interface ChatInputs extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavigateToSettings'> {
+interface ChatPageInputs
+  extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavigateToSettings'> {
   workspace: Workspace;
   chat: ReturnType<typeof useOpenChatState>;
   panel: ReturnType<typeof useSidePanel>;
@@ -18,17 +19,17 @@ interface ChatInputs extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavi
 }
 
 /** Returns the properties of the open chat. Returns null until the project for a new chat is known. */
-export function useChatProps({
+export function useChatPageProps({
   workspace,
   chat,
   panel,
   providers,
   invalidateSidebar,
   ...otherProps
-}: ChatInputs): Omit<ChatPageProps, GivenByFrame> | null {
+}: ChatPageInputs): Omit<ChatPageProps, PropsAddedByLayout> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
-  const kickoff = useUnsentProjectSetupPrompt(conversationId);
+  const kickoff = useAutomaticProjectSetupPrompt(conversationId);
   const { browser } = panel.tabs;
   const previewUrl = useSyncExternalStore(browser.subscribe, () =>
     getPreviewUrl(browser.getView()),

@@ -5,7 +5,7 @@ import type { Project } from '../services/cloud/projects/project';
 import type { ConversationActions } from './selection/conversation-actions';
 import type { SelectionStore } from './selection/selection-owner';
 import type { WorkspaceTabsStore } from './selection/workspace-tabs-owner';
-import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
+import { useGetDefaultChatSettings } from './use-new-chat-defaults';
 
 /**
  * Returns a function that creates a project from a folder, opens it, and then opens its first chat. The chat isn't
@@ -18,7 +18,7 @@ export function useProjectCreation(
   invalidateSidebar: () => void,
 ): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {
   const client = useQueryClient();
-  const newChatDefaults = useNewChatDefaultsGetter();
+  const newChatDefaults = useGetDefaultChatSettings();
   return (folderPath, options) =>
     createProject(folderPath, options, {
       client,

@@ -3,7 +3,7 @@ import { useLatest } from '../kit/use-latest';
 import type { PublishFailureActions } from '../rail/publishing/remedies/use-publish-failure-remedy';
 import { createPublishFailureActions, type PublishFailureActionInputs } from './publish-help';
 import type { Workspace } from './selection/use-workspace';
-import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
+import { useGetDefaultChatSettings } from './use-new-chat-defaults';
 
 /**
  * Returns the actions that are offered after a failed publish. They use the state of the window at the time of the
@@ -17,7 +17,7 @@ export function usePublishFailureActions(
   const latest = useLatest<PublishFailureActionInputs>({
     project: activeProject,
     projectPath: projectSurface.projectPath ?? null,
-    newChatDefaults: useNewChatDefaultsGetter(),
+    newChatDefaults: useGetDefaultChatSettings(),
     openConversation: actions.selectConversation,
     openSettings,
     invalidateSidebar,

@@ -16,9 +16,9 @@ const MIN_INTERVAL_MS = 100;
  * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
  * loaded again when its key changes.
  */
-export function useSidebarAndCollaboratorRefresh(): ListRefresher & {
-  sidebarKey: number;
-  collaboratorKey: number;
+export function useRefreshSidebarAndCollaborators(): ListRefresher & {
+  sidebarRefreshKey: number;
+  collaboratorRefreshKey: number;
 } {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
@@ -37,5 +37,5 @@ export function useSidebarAndCollaboratorRefresh(): ListRefresher & {
       },
     };
   });
-  return { sidebarKey, collaboratorKey, ...requests };
+  return { sidebarRefreshKey: sidebarKey, collaboratorRefreshKey: collaboratorKey, ...requests };
 }

@@ -97,13 +97,13 @@ const ACTION_TEXTS = {
   return: { phase: 'resuming_local', message: 'Fetching the saved GitHub commit…' },
 } as const;
 
-export function getDisplayedChatHandoff(state: HandoffState): DisplayedChatHandoff {
-  const { record, action, preview, readiness } = state;
+export function getHandoffStatusForDisplay(handoffState: HandoffState): DisplayedChatHandoff {
+  const { record, action, preview, readiness } = handoffState;
   const actionTexts = action && ACTION_TEXTS[action];
   const isInCloud = record !== null && isCloudAuthority(record);
   const isLocal = record?.phase === 'idle';
   return {
-    locationPending: record === null && state.isLocating,
+    locationPending: record === null && handoffState.isLocating,
     phase: actionTexts?.phase ?? record?.phase ?? null,
     direction: record?.direction ?? null,
     origin: record?.origin ?? null,
@@ -115,10 +115,10 @@ export function getDisplayedChatHandoff(state: HandoffState): DisplayedChatHando
       ? (record.compatibility_message ??
         'This cloud session needs GitHub recovery before returning locally.')
       : null,
-    failureReason: state.failure ?? record?.failure_reason ?? null,
+    failureReason: handoffState.failure ?? record?.failure_reason ?? null,
     statusMessage: actionTexts?.message ?? record?.status_message ?? null,
-    isWaking: state.isWaking,
-    wakeError: state.wakeError,
+    isWaking: handoffState.isWaking,
+    wakeError: handoffState.wakeError,
     isBusy: action !== null || (record !== null && isHandoffInFlight(record)),
     cloudReady: readiness.isReady,
     cloudRepairing: readiness.isRepairing,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { exceedsOneLine, unmeasuredTitle, updateTitleWrap } from './banner-title-wrap';
+import { chooseBannerTitleLayout, exceedsOneLine, unmeasuredTitle } from './banner-title-wrap';
 
 it('a banner whose title has wrapped keeps the layout for long titles until the banner becomes wider', () => {
   let measured = 0;
@@ -12,18 +12,18 @@ it('a banner whose title has wrapped keeps the layout for long titles until the 
     },
   });
 
-  const wrapped = updateTitleWrap(unmeasuredTitle, banner(400, true));
+  const wrapped = chooseBannerTitleLayout(unmeasuredTitle, banner(400, true));
   expect(wrapped.multiline).toBe(true);
-  expect(updateTitleWrap(wrapped, banner(401, false)).multiline).toBe(true);
-  expect(updateTitleWrap(wrapped, banner(0, false))).toBe(wrapped);
+  expect(chooseBannerTitleLayout(wrapped, banner(401, false)).multiline).toBe(true);
+  expect(chooseBannerTitleLayout(wrapped, banner(0, false))).toBe(wrapped);
   expect(measured).toBe(1);
 
-  const wider = updateTitleWrap(wrapped, banner(402, true));
+  const wider = chooseBannerTitleLayout(wrapped, banner(402, true));
   expect(wider.multiline).toBe(false);
   expect(measured).toBe(1);
-  expect(updateTitleWrap(wider, banner(402, true)).multiline).toBe(true);
+  expect(chooseBannerTitleLayout(wider, banner(402, true)).multiline).toBe(true);
 
-  expect(updateTitleWrap(wrapped, banner(400, false, 'Up to date')).multiline).toBe(false);
+  expect(chooseBannerTitleLayout(wrapped, banner(400, false, 'Up to date')).multiline).toBe(false);
 });
 
 it.each([

@@ -1,32 +1,36 @@
 /** Whether a banner's title has wrapped, and the banner's width at which that happened. */
-export type TitleWrap = {
+export type BannerTitleLayout = {
   multiline: boolean;
   wrapWidth: number | null;
   title: string | null;
 };
 
-export const unmeasuredTitle: TitleWrap = { multiline: false, wrapWidth: null, title: null };
+export const unmeasuredTitle: BannerTitleLayout = {
+  multiline: false,
+  wrapWidth: null,
+  title: null,
+};
 
 /**
  * Decides whether the banner uses its layout for long titles. After a title has wrapped, the banner keeps this layout
  * until the banner becomes wider. Otherwise, it could switch back and forth forever, because each layout leaves a
  * different width for the title.
  */
-export function updateTitleWrap(
-  previous: TitleWrap,
+export function chooseBannerTitleLayout(
+  previousLayout: BannerTitleLayout,
   banner: { width: number; title: string; titleWraps: () => boolean },
-): TitleWrap {
+): BannerTitleLayout {
   const { width, title } = banner;
-  if (width === 0) return previous;
+  if (width === 0) return previousLayout;
 
   /** The banner's width when this title wrapped, or null if it hasn't wrapped yet. */
-  const wrapWidth = previous.title === title ? previous.wrapWidth : null;
+  const wrapWidth = previousLayout.title === title ? previousLayout.wrapWidth : null;
   if (wrapWidth === null) {
     const multiline = banner.titleWraps();
     return { multiline, wrapWidth: multiline ? width : null, title };
   }
   const hasBecomeWider = width > wrapWidth + 1;
-  return hasBecomeWider ? { multiline: false, wrapWidth: null, title } : previous;
+  return hasBecomeWider ? { multiline: false, wrapWidth: null, title } : previousLayout;
 }
 
 /** Returns whether a text is taller than one line. Uses default sizes if the computed ones aren't numbers. */

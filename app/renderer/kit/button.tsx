@@ -2,7 +2,7 @@ import { Slot } from 'radix-ui';
 import { useComposedRefs } from 'radix-ui/internal';
 import { type ButtonHTMLAttributes, type MouseEvent, type Ref, useId, useRef } from 'react';
 import { classNames } from './class-names';
-import { ControlHint } from './control-hint';
+import { DisabledReasonTooltip } from './control-hint';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
 
 export type ButtonVariant = 'default' | 'secondary' | 'outline' | 'ghost' | 'link' | 'danger';
@@ -59,7 +59,7 @@ export function Button({
           : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />
-      {reason && <ControlHint id={reasonId} reason={reason} control={control} />}
+      {reason && <DisabledReasonTooltip id={reasonId} reason={reason} control={control} />}
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
+import { ConfirmDialog, splitAtFirstLineBreak } from './confirm-dialog';
 
 afterEach(cleanup);
 
@@ -9,7 +9,7 @@ it.each([
   ['Merge?', 'Merge?', ''],
   [' \n ', ' \n ', ''],
 ])('the question %j is split into heading and description', (title, heading, rest) => {
-  expect(splitConfirmTitle(title)).toEqual({ heading, rest });
+  expect(splitAtFirstLineBreak(title)).toEqual({ heading, rest });
 });
 
 it('a confirmation that can’t be canceled can still be closed with its third button', () => {

@@ -24,12 +24,12 @@ export type ConfirmDialogProps = {
 };
 
 /** Splits a question into its first line and the rest. */
-export function splitConfirmTitle(title: string): { heading: string; rest: string } {
-  const lines = title
+export function splitAtFirstLineBreak(message: string): { heading: string; rest: string } {
+  const lines = message
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
-  return { heading: lines[0] ?? title, rest: lines.slice(1).join('\n') };
+  return { heading: lines[0] ?? message, rest: lines.slice(1).join('\n') };
 }
 
 export function ConfirmDialog({
@@ -48,7 +48,7 @@ export function ConfirmDialog({
 }: ConfirmDialogProps) {
   const headingId = useId();
   const descriptionId = useId();
-  const { heading, rest } = splitConfirmTitle(title);
+  const { heading, rest } = splitAtFirstLineBreak(title);
   const text = description ?? rest;
 
   return (

@@ -7,7 +7,7 @@ const hoverDelayMs = 350;
 
 type Point = { x: number; y: number };
 
-export type ControlHintProps = {
+export type DisabledReasonTooltipProps = {
   /** The ID of the element with the description, to which the control's `aria-describedby` refers. */
   id: string;
   reason: string;
@@ -16,7 +16,7 @@ export type ControlHintProps = {
 };
 
 /** Explains why a control is disabled, with a description and a tooltip next to the pointer. */
-export function ControlHint({ id, reason, control }: ControlHintProps) {
+export function DisabledReasonTooltip({ id, reason, control }: DisabledReasonTooltipProps) {
   const [isShown, setIsShown] = useState(false);
   const [pointer, setPointer] = useState<Point | null>(null);
 

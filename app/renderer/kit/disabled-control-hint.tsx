@@ -1,6 +1,6 @@
 import { cloneElement, type ReactElement, useId, useRef } from 'react';
 import { classNames } from './class-names';
-import { ControlHint } from './control-hint';
+import { DisabledReasonTooltip } from './control-hint';
 
 export type DisabledControlHintProps = {
   /** Why the control is disabled. Without a reason, there is no hint. */
@@ -42,7 +42,7 @@ export function DisabledControlHint({
     >
       {/* The child has the same position in both cases, so that it stays mounted. */}
       {active ? cloneElement(children, { 'aria-describedby': reasonId }) : children}
-      {reason && <ControlHint id={reasonId} reason={reason} control={wrapper} />}
+      {reason && <DisabledReasonTooltip id={reasonId} reason={reason} control={wrapper} />}
     </span>
   );
 }

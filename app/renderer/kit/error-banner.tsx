@@ -1,7 +1,7 @@
 import { Check, CircleAlert, LoaderCircle, X } from 'lucide-react';
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { type BannerAction, BannerActionControl, orderBannerActions } from './banner-action';
-import { exceedsOneLine, unmeasuredTitle, updateTitleWrap } from './banner-title-wrap';
+import { chooseBannerTitleLayout, exceedsOneLine, unmeasuredTitle } from './banner-title-wrap';
 import { Button } from './button';
 import { classNames } from './class-names';
 import { Icon, iconSizes } from './icon';
@@ -54,7 +54,11 @@ function useTitleWraps(
     };
     const measure = () => {
       const { width } = root.getBoundingClientRect();
-      titleWrap = updateTitleWrap(titleWrap, { width, title: text.textContent ?? '', titleWraps });
+      titleWrap = chooseBannerTitleLayout(titleWrap, {
+        width,
+        title: text.textContent ?? '',
+        titleWraps,
+      });
       setMultiline(titleWrap.multiline);
     };
     measure();

@@ -21,7 +21,7 @@ export { Button } from './button';
 export { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card';
 export { classNames } from './class-names';
 export { closeTabScopeOf, getTabInstanceId } from './close-tab-scope';
-export { ConfirmDialog, splitConfirmTitle } from './confirm-dialog';
+export { ConfirmDialog, splitAtFirstLineBreak } from './confirm-dialog';
 export {
   Dialog,
   DialogClose,
@@ -53,7 +53,7 @@ export { IconButton } from './icon-button';
 export { Input } from './input';
 export { isModalOpen } from './is-modal-open';
 export { prefersReducedMotion } from './media';
-export { getToastOffset, keepToastsAbove, setToastOffset } from './message-corner';
+export { getToastOffset, keepToastsAbove, moveToastsAboveControls } from './message-corner';
 export { useMotionPresence } from './motion-presence';
 export { observeSize } from './observe-size';
 export { OverflowTooltip } from './overflow-tooltip';

@@ -18,7 +18,7 @@ const isForGuest = ({ target }: KeyboardEvent) =>
  * Prevents the page from handling keys that are meant for an input method, such as Enter to accept a word or Escape to
  * cancel it.
  */
-export function hideInputMethodKeysFromPage(): void {
+export function ignoreKeysDuringTextComposition(): void {
   let lastComposedAt = Number.NaN;
   const onKeyDown = (event: KeyboardEvent) => {
     if (isBrowserShortcut(event) || isForGuest(event)) return;

@@ -2,7 +2,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
-import { ignoreSecondClickOutsideNewField } from './ignore-second-press';
+import { protectNewFieldFromDoubleClick } from './ignore-second-press';
 
 /**
  * A text field. If it is disabled while it has the focus, it becomes read-only instead, so that it doesn't lose the
@@ -19,7 +19,7 @@ export function Input({
       ref={useComposedRefs(
         field,
         ref,
-        attributes.autoFocus ? ignoreSecondClickOutsideNewField : null,
+        attributes.autoFocus ? protectNewFieldFromDoubleClick : null,
       )}
       data-slot="input"
       className={classNames('input', className)}

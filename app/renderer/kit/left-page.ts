@@ -7,7 +7,7 @@ export const LeftPage = createContext(false);
  * Returns the current value until the user leaves the page. After that, keeps returning the last value, because the
  * page stays visible for a moment, and shared state may already belong to the next page.
  */
-export function useKeepValueAfterLeavingPage<Value>(currentValue: Value): Value {
+export function useFreezeValueWhilePageCloses<Value>(currentValue: Value): Value {
   const isLeft = useContext(LeftPage);
   const lastValue = useRef(currentValue);
   useLayoutEffect(() => {

@@ -30,8 +30,8 @@ export function getToastOffset(controls: HTMLElement): number {
 const reserved = new Map<Element, number>();
 
 /** Moves the toasts above these controls. Pass a height of 0 to undo this. */
-export function setToastOffset(controls: Element, height: number): void {
-  if (height > 0) reserved.set(controls, height);
+export function moveToastsAboveControls(controls: Element, offsetPx: number): void {
+  if (offsetPx > 0) reserved.set(controls, offsetPx);
   else reserved.delete(controls);
   document
     .querySelector<HTMLElement>(`.${MESSAGE_CORNER_CLASS}`)
@@ -42,10 +42,10 @@ export function setToastOffset(controls: Element, height: number): void {
 export function keepToastsAbove(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>
-    setToastOffset(controls, getToastOffset(controls)),
+    moveToastsAboveControls(controls, getToastOffset(controls)),
   );
   return () => {
     stopObserving();
-    setToastOffset(controls, 0);
+    moveToastsAboveControls(controls, 0);
   };
 }

@@ -1,5 +1,5 @@
 import { prefersReducedMotion } from './media';
-import { findNearestSlotIndex, moveItem } from './tab-order';
+import { findIndexOfNearestPosition, moveItem } from './tab-order';
 
 export const tabInstanceAttribute = 'data-side-panel-tab-instance-id';
 const pickerTabId = 'new-tab';
@@ -78,7 +78,7 @@ export function startTabDrag(
 
   const moveTabs = () => {
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
-    target = findNearestSlotIndex(slots, startSlot + offset);
+    target = findIndexOfNearestPosition(slots, startSlot + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {
       const tab = tabs[tabIndex];
       if (!tab) return;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findNearestSlotIndex, moveItem } from './tab-order';
+import { findIndexOfNearestPosition, moveItem } from './tab-order';
 
 it.each([
   [-50, 0],
@@ -9,7 +9,7 @@ it.each([
 ])(
   'a tab that is dropped at position %i moves to the nearest slot (index %i)',
   (position, slot) => {
-    expect(findNearestSlotIndex([0, 100, 250], position)).toBe(slot);
+    expect(findIndexOfNearestPosition([0, 100, 250], position)).toBe(slot);
   },
 );
 

@@ -2,11 +2,14 @@
  * Returns the index of the slot whose start is nearest to a position. If two slots are equally near, returns the lower
  * index.
  */
-export function findNearestSlotIndex(slots: readonly number[], position: number): number {
+export function findIndexOfNearestPosition(
+  positions: readonly number[],
+  targetPosition: number,
+): number {
   let nearest = 0;
-  slots.forEach((start, index) => {
-    const nearestStart = slots[nearest] ?? start;
-    if (Math.abs(start - position) < Math.abs(nearestStart - position)) nearest = index;
+  positions.forEach((start, index) => {
+    const nearestStart = positions[nearest] ?? start;
+    if (Math.abs(start - targetPosition) < Math.abs(nearestStart - targetPosition)) nearest = index;
   });
   return nearest;
 }

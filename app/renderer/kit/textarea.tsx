@@ -2,7 +2,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
-import { ignoreSecondClickOutsideNewField } from './ignore-second-press';
+import { protectNewFieldFromDoubleClick } from './ignore-second-press';
 import { useCaretAtEnd } from './use-caret-at-end';
 
 /** A text field that grows with its content. Its minimum height is `rows`. */
@@ -20,7 +20,7 @@ export function Textarea({
       ref={useComposedRefs(
         field,
         ref,
-        attributes.autoFocus ? ignoreSecondClickOutsideNewField : null,
+        attributes.autoFocus ? protectNewFieldFromDoubleClick : null,
       )}
       data-slot="textarea"
       rows={rows}

@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { ignoreRepeatedPressOnOtherElements } from './ignore-second-press';
+import { ignoreDoublePressOutside } from './ignore-second-press';
 
 const READING_MS = 800;
 
@@ -27,23 +27,26 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
  * Ignores clicks and keys for a moment after a question has appeared, because the user can't have read it yet. The same
  * happens when another question replaces it.
  */
-export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
+export function useIgnoreClicksUntilQuestionIsRead(
+  questionCard: RefObject<Element | null>,
+  questionKey: string,
+) {
   const [readQuestion, setReadQuestion] = useState<string | null>(null);
-  const isUnread = readQuestion !== question;
+  const isUnread = readQuestion !== questionKey;
   const isEarly = useRef(false);
   useEffect(() => {
-    if (!card.current) return;
+    if (!questionCard.current) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const unwatch = watchVisibility(card.current, (isInSight) => {
+    const unwatch = watchVisibility(questionCard.current, (isInSight) => {
       clearTimeout(timer);
-      if (isInSight) timer = setTimeout(() => setReadQuestion(question), READING_MS);
+      if (isInSight) timer = setTimeout(() => setReadQuestion(questionKey), READING_MS);
       else setReadQuestion(null);
     });
     return () => {
       clearTimeout(timer);
       unwatch();
     };
-  }, [card, question]);
+  }, [questionCard, questionKey]);
 
   return {
     isUnread,
@@ -62,7 +65,7 @@ export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: 
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else ignoreRepeatedPressOnOtherElements(event.currentTarget, event);
+        } else ignoreDoublePressOutside(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -5,15 +5,15 @@ import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from '
  * Returns the focus to the previously focused element when `isActive` becomes false, unless another element has the
  * focus by then.
  */
-export function useRestoreFocusWhenInactive(isActive: boolean): void {
+export function useRestorePreviousFocusWhenDone(isInProgress: boolean): void {
   const previousFocus = useRef<FocusRestorePoint | null>(null);
   // An ordinary effect would run too late, because a new element may already have taken the focus.
   useInsertionEffect(() => {
-    if (isActive) previousFocus.current = createFocusRestorePoint(document.activeElement);
-  }, [isActive]);
+    if (isInProgress) previousFocus.current = createFocusRestorePoint(document.activeElement);
+  }, [isInProgress]);
   useEffect(() => {
-    if (isActive || !previousFocus.current) return;
+    if (isInProgress || !previousFocus.current) return;
     if (document.activeElement === document.body) returnFocusTo(previousFocus.current);
     previousFocus.current = null;
-  }, [isActive]);
+  }, [isInProgress]);
 }

@@ -1,5 +1,5 @@
 import { type UIEvent, useState } from 'react';
-import { useHasBrowserBeenIdleSinceMount } from './use-has-page-been-idle';
+import { useIsInitialRenderingFinished } from './use-has-page-been-idle';
 
 interface VirtualizedRowsOptions {
   count: number;
@@ -29,7 +29,7 @@ export function useVirtualizedRows({
 }: VirtualizedRowsOptions) {
   const [firstVisible, setFirstVisible] = useState(initialFirstRow);
   const [focused, setFocused] = useState(-1);
-  const hasPageBeenIdle = useHasBrowserBeenIdleSinceMount();
+  const hasPageBeenIdle = useIsInitialRenderingFinished();
   const first = Math.max(0, firstVisible - rowsAbove);
   const countUntilWindowBottom = firstVisible - first + Math.ceil(window.innerHeight / rowHeight);
   // Renders the rows below the visible area later, so that the page appears sooner.

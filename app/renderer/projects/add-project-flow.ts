@@ -11,7 +11,7 @@ import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { CreateProjectOptions } from './create-project-options';
 import { SetupChatError } from './setup-chat';
-import { readFolderOfInterruptedProjectSetup } from './unfinished-setup';
+import { findFolderWithUnfinishedSetup } from './unfinished-setup';
 
 /** The question in the dialog that is open while the user adds a project. */
 type ProjectQuestion =
@@ -158,7 +158,7 @@ export class AddProjectFlow {
 
   /** If a project's setup was interrupted when the application was closed, starts it again. */
   resumeSetup = async (): Promise<void> => {
-    const folderPath = readFolderOfInterruptedProjectSetup();
+    const folderPath = findFolderWithUnfinishedSetup();
     if (folderPath) await this.resume(folderPath);
   };
 

@@ -6,7 +6,7 @@ import * as showing from '../services/show-alert';
 import { readStoredPermissionMode } from '../services/stored-permission-mode';
 import { createProject } from './create-project';
 import { readSetupKickoff } from './setup-kickoff-outbox';
-import { readFolderOfInterruptedProjectSetup } from './unfinished-setup';
+import { findFolderWithUnfinishedSetup } from './unfinished-setup';
 
 const bridge = {
   getProjectCheckoutRegistration: vi.fn(),
@@ -93,7 +93,7 @@ it('reuses the setup chat that the service created in an earlier attempt', async
     user: { id: 'ada' },
   } as never);
   localStorage.setItem('vostrel.unfinished-setup.ada', '/p');
-  expect(readFolderOfInterruptedProjectSetup()).toBe('/p');
+  expect(findFolderWithUnfinishedSetup()).toBe('/p');
   await createProject('/p', { setupDevEnvironment: true, mayReuseSetupChat: true }, creation);
   expect(creation.openConversation).toHaveBeenCalledWith(expect.objectContaining({ id: 'c0' }));
   expect(readSetupKickoff('c0')).not.toBeNull();

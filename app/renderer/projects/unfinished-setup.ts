@@ -9,7 +9,7 @@ const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`
 const keysWrittenSinceStart = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */
-export function readFolderOfInterruptedProjectSetup(): string | null {
+export function findFolderWithUnfinishedSetup(): string | null {
   const key = getStorageKey();
   return keysWrittenSinceStart.has(key)
     ? null

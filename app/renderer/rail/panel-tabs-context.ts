@@ -1,5 +1,5 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import { useKeepValueAfterLeavingPage } from '../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../kit/left-page';
 import type { PanelTabs } from './panel-tabs';
 
 const TabsContext = createContext<PanelTabs | null>(null);
@@ -8,7 +8,7 @@ export const PanelTabsProvider = TabsContext.Provider;
 export function useBrowser() {
   const tabs = useContext(TabsContext);
   if (!tabs) throw new Error('useBrowser must be used within the side panel');
-  const view = useKeepValueAfterLeavingPage(
+  const view = useFreezeValueWhilePageCloses(
     useSyncExternalStore(tabs.browser.subscribe, tabs.browser.getView),
   );
   return { ...tabs, view };

@@ -16,7 +16,7 @@ import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
 import { useProjectTasks } from './board/use-project-tasks';
-import { getBrowserScope } from './browser/browser-place';
+import { getChatBrowserIdentifiers } from './browser/browser-place';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
@@ -99,7 +99,7 @@ export function useWorkspaceSurfaces({
   // Must run before the other effects, which would otherwise show the previous chat's pages in the new chat.
   useLayoutEffect(() =>
     browser.enter(
-      getBrowserScope(projectSurface, conversationId, conversation),
+      getChatBrowserIdentifiers(projectSurface, conversationId, conversation),
       chatSessionKey,
       conversation?.status === 'archived',
     ),

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../services/realtime/user-realtime-channel';
 
-type Running = Readonly<Record<string, boolean>>;
+type IsRunningByChatId = Readonly<Record<string, boolean>>;
 
 const KEY = 'running-chats';
 
@@ -11,11 +11,11 @@ const KEY = 'running-chats';
  * Returns which of these chats have a running agent. Requests this once, and then follows the changes that the service
  * sends.
  */
-export function useRunningChats(chatIds: readonly string[]): Running {
+export function useRunningChats(chatIds: readonly string[]): IsRunningByChatId {
   const client = useQueryClient();
   useEffect(() => {
     const updateChat = (change: { conversationId: string; running: boolean }) =>
-      client.setQueriesData<Running>({ queryKey: [KEY] }, (known) => ({
+      client.setQueriesData<IsRunningByChatId>({ queryKey: [KEY] }, (known) => ({
         ...known,
         [change.conversationId]: change.running,
       }));
@@ -24,7 +24,7 @@ export function useRunningChats(chatIds: readonly string[]): Running {
   }, [client]);
   const { data } = useQuery({
     queryKey: [KEY, ...chatIds],
-    queryFn: async (): Promise<Running> => {
+    queryFn: async (): Promise<IsRunningByChatId> => {
       const statuses = await cloudApi.getActorStatuses([...chatIds]);
       const entries = Object.entries(statuses).map(([id, { running }]) => [id, running]);
       return Object.fromEntries(entries);

@@ -8,12 +8,12 @@ const removedIds = createSnapshotStore<ReadonlySet<string>>(
   () => () => removedIds.publish(new Set()),
 );
 
-export const useIsBeingRemoved = (id: string): boolean =>
-  useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(id));
+export const useIsChatOrProjectBeingRemoved = (chatOrProjectId: string): boolean =>
+  useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(chatOrProjectId));
 
 /**
  * Removes chats or projects after a few seconds, during which the user can click “Undo”. During this time,
- * `useIsBeingRemoved` returns true for them.
+ * `useIsChatOrProjectBeingRemoved` returns true for them.
  */
 export function scheduleRemoval(
   ids: readonly string[],

@@ -17,7 +17,7 @@ import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
-import { useChatsToCheckForAttention } from './attention/use-watched-chats';
+import { useVisibleAndRecentlyBusyChats } from './attention/use-watched-chats';
 import { useCollapsedProjects } from './collapsed-groups';
 import { requestAndDetectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
 import { useSidebarState } from './data/use-sidebar-state';
@@ -28,7 +28,7 @@ import { useChatRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { emptyWorkspaceState, useNotifyAboutLoadedProjects } from './use-report-projects';
+import { emptyWorkspaceState, useReportProjectListChanges } from './use-report-projects';
 
 /** Adds the details that only the loaded list of projects contains, such as the project's folder on this computer. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
@@ -80,7 +80,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
-  useNotifyAboutLoadedProjects(state, isAdding, retry, frame);
+  useReportProjectListChanges(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();
@@ -139,7 +139,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     onOpenExistingFolder: () => void adding.openExistingFolder(),
   };
 
-  const followed = useChatsToCheckForAttention(
+  const followed = useVisibleAndRecentlyBusyChats(
     state.pinnedConversations,
     activeGroup?.conversations,
     state.loadedConversations,

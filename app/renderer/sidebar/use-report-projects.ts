@@ -12,13 +12,13 @@ export function emptyWorkspaceState({
 }
 
 /** Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. */
-export function useNotifyAboutLoadedProjects(
+export function useReportProjectListChanges(
   sidebarState: SidebarState,
   isAddingProject: boolean,
   retryLoading: () => void,
-  callbacks: AppSidebarProps,
+  sidebarCallbacks: AppSidebarProps,
 ): void {
-  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = callbacks;
+  const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = sidebarCallbacks;
   const { projects, projectsLoadFailed } = sidebarState;
   const isEmpty = emptyWorkspaceState(sidebarState);
   const isSettled = isEmpty !== null && !isAddingProject;

@@ -2,7 +2,7 @@ import { logAndPrintInTerminal } from '../../../base/node/start-script-messages'
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
-import { createGuestService } from './guests/create-guest-service';
+import { createGuestPageService } from './guests/create-guest-service';
 import { InterfaceServer } from './interface-server';
 import { LoopbackServer } from './loopback-server';
 import { createPageScriptReader } from './page-script';
@@ -24,7 +24,7 @@ export function createChromiumShell({
   const windowSession = new WindowSession();
   const interfaceServer = new InterfaceServer(() => server.sources());
   const readPageScript = createPageScriptReader(scriptFolder);
-  const guests = createGuestService({
+  const guests = createGuestPageService({
     browserExecutable: () => executable,
     userDataFolder: () => application.userDataFolder,
     channels,

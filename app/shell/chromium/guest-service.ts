@@ -28,7 +28,7 @@ export interface HostPage {
   serveStream(name: string, accept: (stream: PageStream) => void): Unsubscribe;
 }
 
-export interface GuestServiceOptions {
+export interface GuestPageServiceOptions {
   /** Returns the path of the browser that runs the guest pages. */
   browserExecutable(): Promise<string>;
   /**
@@ -44,7 +44,7 @@ export interface GuestServiceOptions {
 }
 
 /** Manages guest pages, their storage partitions, and the views that the main process shows on top of a window. */
-export interface GuestService {
+export interface GuestPageService {
   /**
    * Prepares a window whose page may contain guest pages or views. Call it once, before the window loads its first
    * document.

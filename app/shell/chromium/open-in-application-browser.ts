@@ -1,5 +1,5 @@
 import {
-  getLocaleVariablesForNonAsciiPath,
+  getUtf8LocaleVariablesForPath,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
 import { launchDetachedProgram } from '../system/open-with-program';
@@ -27,6 +27,6 @@ export async function openInApplicationBrowser(
     browserPath,
     [...switches, url],
     'your browser',
-    getLocaleVariablesForNonAsciiPath(profileFolder),
+    getUtf8LocaleVariablesForPath(profileFolder),
   );
 }

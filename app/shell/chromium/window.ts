@@ -8,7 +8,7 @@ import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
 import { markFirstPageLoaded } from '../system/startup-progress';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
-import type { GuestService } from './guest-service';
+import type { GuestPageService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
 import { DARK_BACKGROUND, type OpenedWindow, type WindowBrowser } from './window-browser';
 import { WindowFrame } from './window-frame';
@@ -18,7 +18,7 @@ export interface WindowParts {
   page: Omit<PageOptions, 'host' | 'onNotice' | 'scripts'>;
   scripts: PageOptions['scripts'];
   theme: ShellTheme;
-  guests: GuestService;
+  guests: GuestPageService;
   /** Called when the browser can't show the window, which is then closed. */
   onUnopened: (error: Error) => void;
 }

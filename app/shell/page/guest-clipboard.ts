@@ -54,9 +54,9 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
  * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
  * can paste it.
  */
-export function synchronizeClipboard(
-  onCopied: (content: CopiedContent) => void,
-): (content: CopiedContent) => void {
+export function connectPageToUserClipboard(
+  onCopiedInPage: (copiedContent: CopiedContent) => void,
+): (userContent: CopiedContent) => void {
   let contentToPaste: CopiedContent | null = null;
 
   const copyContentToPaste = (event: ClipboardEvent) => {
@@ -74,7 +74,7 @@ export function synchronizeClipboard(
           html: event.clipboardData?.getData('text/html') ?? '',
         }
       : getSelectedContent();
-    if (content.text || content.html) onCopied(content);
+    if (content.text || content.html) onCopiedInPage(content);
   };
 
   window.addEventListener('copy', copyContentToPaste, true);

@@ -13,21 +13,21 @@ const findPaths = (files: File[]): Promise<string[]> =>
 /**
  * Forwards files that the user drags over `pictureElement`, or drops there, to the guest page that is shown on it.
  */
-export function forwardFileDrops(
-  pictureElement: HTMLElement,
-  send: (message: MessageFromGuestElement) => void,
+export function forwardFileDropsToGuestPage(
+  guestPageView: HTMLElement,
+  sendToGuestPage: (message: MessageFromGuestElement) => void,
 ): void {
   const forward = (
     name: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
     type: DragMessage['type'],
   ) =>
-    pictureElement.addEventListener(name, async (event) => {
+    guestPageView.addEventListener(name, async (event) => {
       const { dataTransfer, clientX, clientY } = event;
       if (!dataTransfer?.types.includes('Files')) return;
       event.preventDefault();
-      const { left, top } = pictureElement.getBoundingClientRect();
+      const { left, top } = guestPageView.getBoundingClientRect();
       const files = name === 'drop' ? await findPaths([...dataTransfer.files]) : [];
-      send({ kind: 'drag', drag: { type, x: clientX - left, y: clientY - top, files } });
+      sendToGuestPage({ kind: 'drag', drag: { type, x: clientX - left, y: clientY - top, files } });
     });
   forward('dragenter', 'dragEnter');
   forward('dragover', 'dragOver');

@@ -9,7 +9,7 @@ export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   [...event.key].length === 1 &&
   !EDITING_LETTERS.test(getShortcutLetter(event));
 
-export function isKeyForGuestPage(event: KeyboardEvent): boolean {
+export function isKeyHandledByGuestPage(event: KeyboardEvent): boolean {
   const { target } = event;
   if (!(target instanceof Element) || !target.localName.startsWith(GUEST_ELEMENT)) return false;
   return target.localName === GUEST_ELEMENT || !isApplicationShortcut(event);

@@ -7,11 +7,11 @@ import type {
 } from '../guest-messages';
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
-import { forwardFileDrops } from './guest-drop';
+import { forwardFileDropsToGuestPage } from './guest-drop';
 import { createTypingForwarder } from './guest-keyboard';
-import { isKeyForGuestPage } from './guest-keys';
+import { isKeyHandledByGuestPage } from './guest-keys';
 import { watchElementLayout } from './guest-layout';
-import { forwardMouseEvents } from './guest-pointer';
+import { forwardMouseEventsToGuestPage } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
 import type { PageEndpoint } from './transport';
@@ -101,8 +101,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       this.field.style.translate = `${offsetX}px ${offsetY}px`;
       this.field.focus({ preventScroll: true });
     });
-    forwardMouseEvents(view, send);
-    forwardFileDrops(view, send);
+    forwardMouseEventsToGuestPage(view, send);
+    forwardFileDropsToGuestPage(view, send);
     this.takeTyping = createTypingForwarder(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
     // Moves the focus to the page's dialog, if one is open, because the page accepts no keys until the dialog is
@@ -166,7 +166,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
     // F6 moves the keyboard focus out of the guest page.
-    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuestPage(event)))
+    if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyHandledByGuestPage(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
     else this.takeTyping(event);

@@ -12,13 +12,13 @@ export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
   (event.shiftKey ? MODIFIERS.shift : 0);
 
 /** Forwards the mouse events on `pictureElement` to the guest page that is shown on it. */
-export function forwardMouseEvents(
-  pictureElement: HTMLElement,
-  send: (message: MessageFromGuestElement) => void,
+export function forwardMouseEventsToGuestPage(
+  guestPageView: HTMLElement,
+  sendToGuestPage: (message: MessageFromGuestElement) => void,
 ): void {
   const forward = (event: MouseEvent, pointer: Partial<PointerMessage>) => {
-    const { left, top } = pictureElement.getBoundingClientRect();
-    send({
+    const { left, top } = guestPageView.getBoundingClientRect();
+    sendToGuestPage({
       kind: 'pointer',
       pointer: {
         type: 'mouseMoved',
@@ -41,22 +41,22 @@ export function forwardMouseEvents(
   };
 
   // Makes the element receive mouse events even while the user drags outside of it.
-  pictureElement.addEventListener('pointerdown', ({ pointerId }) =>
-    pictureElement.setPointerCapture(pointerId),
+  guestPageView.addEventListener('pointerdown', ({ pointerId }) =>
+    guestPageView.setPointerCapture(pointerId),
   );
-  pictureElement.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
-  pictureElement.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));
-  pictureElement.addEventListener('mousemove', (event) => {
+  guestPageView.addEventListener('mousedown', (event) => forwardButton(event, 'mousePressed'));
+  guestPageView.addEventListener('mouseup', (event) => forwardButton(event, 'mouseReleased'));
+  guestPageView.addEventListener('mousemove', (event) => {
     const { buttons } = event;
     const button = buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none';
     forward(event, { button });
   });
-  pictureElement.addEventListener('contextmenu', (event) => event.preventDefault());
-  pictureElement.addEventListener(
+  guestPageView.addEventListener('contextmenu', (event) => event.preventDefault());
+  guestPageView.addEventListener(
     'wheel',
     (event) => {
       event.preventDefault();
-      const unit = [1, LINE_HEIGHT, pictureElement.clientHeight][event.deltaMode] ?? 1;
+      const unit = [1, LINE_HEIGHT, guestPageView.clientHeight][event.deltaMode] ?? 1;
       forward(event, {
         type: 'mouseWheel',
         deltaX: event.deltaX * unit,

@@ -29,8 +29,8 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
  * Replaces the browser's lists of select boxes, which would open in an invisible window. Returns a function that
  * selects the chosen option.
  */
-export function interceptSelectBoxes(
-  showList: (box: SelectBox | null) => void,
+export function replaceNativeSelectPopup(
+  showReplacementList: (box: SelectBox | null) => void,
 ): (chosenIndex: number | null) => void {
   let open: HTMLSelectElement | null = null;
 
@@ -42,12 +42,12 @@ export function interceptSelectBoxes(
     event.preventDefault();
     select.focus();
     open = open === select ? null : select;
-    showList(open && describeSelectBox(open));
+    showReplacementList(open && describeSelectBox(open));
   };
   const close = () => {
     if (!open) return;
     open = null;
-    showList(null);
+    showReplacementList(null);
   };
 
   addWindowListenerThatRunsLast('mousedown', (event) => {

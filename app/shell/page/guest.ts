@@ -9,13 +9,13 @@ import {
   RECORDING_REQUESTED,
 } from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
-import { synchronizeClipboard, watchSelectedText } from './guest-clipboard';
+import { connectPageToUserClipboard, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
 import { preventFramesFromOpeningExternalPrograms } from './guest-external-programs';
 import { watchFullScreenAndPointerLock } from './guest-full-screen';
 import { interceptPickerFields } from './guest-picker-fields';
-import { interceptSelectBoxes } from './guest-select-boxes';
+import { replaceNativeSelectPopup } from './guest-select-boxes';
 import { replaceNativeDatalistPopup } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
@@ -34,12 +34,12 @@ const connection = new GuestConnection(shellLink, (order) => {
 });
 shellLink.provide(connection);
 
-const choose = interceptSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
+const choose = replaceNativeSelectPopup((box) => connection.notify({ kind: 'select-box', box }));
 const chooseSuggestion = replaceNativeDatalistPopup((box) =>
   connection.notify({ kind: 'select-box', box }),
 );
 const enter = interceptPickerFields((box) => connection.notify({ kind: 'value-box', box }));
-const fillClipboard = synchronizeClipboard((content) =>
+const fillClipboard = connectPageToUserClipboard((content) =>
   connection.notify({ kind: 'copied', content }),
 );
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));

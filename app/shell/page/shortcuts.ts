@@ -1,7 +1,7 @@
 import type { PageKey } from '../page-messages';
 import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
-import { isKeyForGuestPage } from './guest-keys';
+import { isKeyHandledByGuestPage } from './guest-keys';
 import { addWindowListenerThatRunsLast } from './last-listener';
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
@@ -52,7 +52,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   window.addEventListener(
     'keydown',
     (event) => {
-      if (!event.isTrusted || isKeyForGuestPage(event)) return;
+      if (!event.isTrusted || isKeyHandledByGuestPage(event)) return;
       if (!mayBeShortcut(event) || !isHandledByMainProcess(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();

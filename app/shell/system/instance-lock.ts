@@ -6,7 +6,7 @@ import { SETTING } from '../../../base/common/setting-names';
 import { readFileStatusSync } from '../../../base/node/file-status';
 import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
 import type { SecondLaunch } from '../application';
-import { getLockNameForPath, trySocketLock } from './socket-lock';
+import { getLockNameForPath, tryToAcquireSocketLock } from './socket-lock';
 
 export interface InstanceLock {
   /**
@@ -77,7 +77,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       const name = lockNameFor(userDataFolder);
       let deadline = Date.now() + ANSWER_TIMEOUT_MS;
       do {
-        const { address, server } = await trySocketLock(name, receive);
+        const { address, server } = await tryToAcquireSocketLock(name, receive);
         lockServer = server;
         if (lockServer) return true;
         const holderAnswer = await tellHolder(address);

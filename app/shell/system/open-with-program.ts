@@ -17,9 +17,9 @@ const LATEST_FAILURE_MS = 30_000;
 export function launchDetachedProgram(
   program: string,
   programArguments: string[],
-  openedItemInErrors = 'it',
+  itemNameForErrorMessage = 'it',
   additionalEnv: Record<string, string> = {},
-  onFailureAfterResolving: () => void = () => {},
+  onFailureAfterStart: () => void = () => {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, programArguments, {
@@ -39,13 +39,12 @@ export function launchDetachedProgram(
     });
     child.once('exit', (code) => {
       clearTimeout(timer);
-      if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS)
-        onFailureAfterResolving();
+      if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS) onFailureAfterStart();
       if (code === 0) resolve();
       else
         reject(
           new Error(
-            `The system could not open ${openedItemInErrors} (${program} exited with code ${code}).`,
+            `The system could not open ${itemNameForErrorMessage} (${program} exited with code ${code}).`,
           ),
         );
     });

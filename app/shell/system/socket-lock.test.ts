@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { expect, it } from 'vitest';
-import { trySocketLock } from './socket-lock';
+import { tryToAcquireSocketLock } from './socket-lock';
 
 it.runIf(process.platform === 'linux')(
   'a socket lock can be taken again only after its socket has been closed',
   async () => {
     const name = randomUUID().replaceAll('-', '');
-    const claim = () => trySocketLock(name, (socket) => socket.destroy());
+    const claim = () => tryToAcquireSocketLock(name, (socket) => socket.destroy());
     const { address, server } = await claim();
     const bound = (await readFile('/proc/net/unix', 'utf8')).split('\n');
     expect(bound.some((line) => line.endsWith(` ${address}`))).toBe(true);

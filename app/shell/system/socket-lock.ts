@@ -53,25 +53,25 @@ export const getLockNameForPath = (path: string): string =>
  * Tries once to get the lock. A process holds it by listening on a socket, which the operating system closes when the
  * process ends. `name` must be short, and consist of letters and digits.
  */
-export async function trySocketLock(
-  name: string,
-  onConnection: (socket: Socket) => void,
+export async function tryToAcquireSocketLock(
+  lockName: string,
+  onConnectionFromOtherProcess: (socket: Socket) => void,
 ): Promise<SocketLockResult> {
-  if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${name}`, onConnection);
+  if (isWindows) return claimPipe(`\\\\.\\pipe\\vostrel-${lockName}`, onConnectionFromOtherProcess);
 
   const folder = privateFolder();
-  const address = join(folder, name);
+  const address = join(folder, lockName);
   if (await isSocketListening(address)) return { address, server: null };
   // Only one process at a time may replace the socket file. Otherwise, two processes could delete each other's new
   // socket.
-  const gate = await enterGate(join(folder, `gate-${name}`));
+  const gate = await enterGate(join(folder, `gate-${lockName}`));
   if (!gate) return { address, server: null };
   try {
     // Checks again, because another process may have acquired the lock since the first check.
     if (await isSocketListening(address)) return { address, server: null };
     // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });
-    return { address, server: await listen(address, onConnection) };
+    return { address, server: await listen(address, onConnectionFromOtherProcess) };
   } finally {
     gate.close();
   }
@@ -83,7 +83,7 @@ export async function withSocketLock<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   for (;;) {
-    const { server } = await trySocketLock(name, (socket) => socket.destroy());
+    const { server } = await tryToAcquireSocketLock(name, (socket) => socket.destroy());
     if (!server) {
       await delay(50);
       continue;

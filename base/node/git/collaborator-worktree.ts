@@ -16,8 +16,8 @@ async function getMarkPath(worktree: string): Promise<string | null> {
 }
 
 /** Marks a worktree as created for a collaborator: it contains nothing that the host hasn't committed. */
-export async function markCollaboratorWorktree(worktree: string): Promise<void> {
-  const mark = await getMarkPath(worktree);
+export async function markWorktreeAsCreatedForCollaborator(worktreeFolder: string): Promise<void> {
+  const mark = await getMarkPath(worktreeFolder);
   if (mark) await writePrivateFileAtomically(mark, '');
 }
 

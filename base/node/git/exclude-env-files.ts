@@ -83,15 +83,15 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
  * files that don't exist yet.
  */
-export async function makeGitIgnoreEnvFilesNamedInCommand(
-  folder: string,
-  command: string,
+export async function addGitIgnoreRulesForEnvFiles(
+  checkoutFolder: string,
+  commandWithFileNames: string,
 ): Promise<void> {
-  const names = [...command.matchAll(NAMED_FILE)].map(([name]) => name);
+  const names = [...commandWithFileNames.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
-  const added = await addLocalIgnoreRules(folder, rules);
+  const added = await addLocalIgnoreRules(checkoutFolder, rules);
   if (added.length === 0) return;
-  const root = getCheckoutRoot(folder);
+  const root = getCheckoutRoot(checkoutFolder);
   const patterns = added.map((name) => `*${name}`);
   const trackedFiles = await runGitAndSplitOutputAtNul(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));

@@ -32,7 +32,7 @@ async function findMissingSettings(folder: string, gitPath: string, env: NodeJS.
  * Returns the settings that make git wait until its files are on the disk, except for those that the user has
  * configured.
  */
-export function getMissingFsyncSettings(
+export function getFsyncSettingsNotSetByUser(
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
@@ -79,7 +79,7 @@ export async function flushChangedBranchesToDisk(
  * Waits until the branches that a git command has moved are on the disk. Never throws, because the command itself has
  * succeeded.
  */
-export async function flushBranchesToDiskAfterGitCommand(
+export async function flushBranchesChangedByGitCommand(
   folder: string,
   commandStartedAtMs: number,
   gitArguments: readonly string[] = [],

@@ -1,23 +1,24 @@
-import type { HidingRule } from '../hidden-file';
+import type { FileHidingRule } from '../hidden-file';
 import { listNewEnvFiles } from './exclude-env-files';
 import { runGitAndSplitOutputAtNul } from './run-git';
 
-export type CommitExtent = 'all' | 'staged';
+export type AllOrStagedChanges = 'all' | 'staged';
 
 /**
  * Lists the files that a commit would reveal: a collaborator can't see them now, but everyone with access to the
  * repository could read them afterwards.
  */
-export async function listHiddenFilesInCommit(
+export async function listHiddenFilesInNextCommit(
   root: string,
-  extent: CommitExtent,
-  isHidden: HidingRule,
+  changesToCommit: AllOrStagedChanges,
+  isHiddenFromCollaborator: FileHidingRule,
 ): Promise<string[]> {
   const excludedFiles = await listNewEnvFiles(root);
-  const wouldBeRevealed = (path: string) => isHidden(path) && !excludedFiles.has(path);
+  const wouldBeRevealed = (path: string) =>
+    isHiddenFromCollaborator(path) && !excludedFiles.has(path);
   const list = (...args: string[]) =>
     runGitAndSplitOutputAtNul([...args, '--no-renames', '-z'], root);
-  if (extent === 'staged') {
+  if (changesToCommit === 'staged') {
     const stagedFiles = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return stagedFiles.filter(wouldBeRevealed);
   }

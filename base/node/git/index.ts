@@ -5,25 +5,25 @@ export {
 } from './checkout-folders';
 export {
   isCollaboratorWorktree,
-  markCollaboratorWorktree,
+  markWorktreeAsCreatedForCollaborator,
   unmarkCollaboratorWorktree,
 } from './collaborator-worktree';
 export { type ConfiguredProgram, findProgramsRunByGitSettings } from './configured-programs';
 export {
+  addGitIgnoreRulesForEnvFiles,
   commitWithoutNewEnvFiles,
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
   isPrivateEnvFile,
   listNewEnvFiles,
-  makeGitIgnoreEnvFilesNamedInCommand,
 } from './exclude-env-files';
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
-  flushBranchesToDiskAfterGitCommand,
+  flushBranchesChangedByGitCommand,
   flushNewFolderToDisk,
   flushNewWorktreeMetadataToDisk,
-  getMissingFsyncSettings,
+  getFsyncSettingsNotSetByUser,
 } from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export { explainGitError, GIT_IS_MISSING, isGitErrorExplanation } from './git-error-explanations';
@@ -50,7 +50,7 @@ export {
   runWithoutGitHooks,
   withGitSettings,
 } from './git-settings';
-export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
+export { type AllOrStagedChanges, listHiddenFilesInNextCommit } from './hidden-files-in-commit';
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
 export { describeGitLockHolder } from './lock-holder';
@@ -70,7 +70,7 @@ export {
   parseGitSettings,
   parseWorktrees,
   splitAtNul,
-  trimGitOutputWithoutChangingPaths,
+  trimOutputOfGitCommand,
 } from './parse-git-output';
 export {
   describeCheckoutRepairToAgent,
@@ -87,7 +87,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
-export { restageFilesAfterKilledProcess, saveStagedFilesToRestoreLater } from './restage-files';
+export { restoreStagedFilesAfterCrash, saveStagedFilesToRestoreLater } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -106,12 +106,12 @@ export {
 export { runProgramThatUsesGit } from './run-git-process';
 export {
   getRepositoryForMerge,
-  isSquashMergeNewerThanMergeBase,
   type MergedCommits,
   mergeTrees,
   type RepositoryForMerge,
   squashMerge,
   VOSTREL_AUTHOR_OPTIONS,
+  wasLatestMergeSquashed,
 } from './squash-merge';
 export { removeStaleLock, removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 export {

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
-import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
+import { type PausableWork, runWithoutBlockingEventLoop } from '../../common/pausable-work';
 import { readFileStatusSync } from '../file-status';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
@@ -240,7 +240,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
 
   const modifiedFiles = new Set(modified.stdout.split('\0'));
   const { stdout: indexEntries } = await listFiles('--debug');
-  const { damaged, sameSize } = await runWithoutBlocking(
+  const { damaged, sameSize } = await runWithoutBlockingEventLoop(
     findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
   );
   for (const [name, size] of sameSize) {

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { KeyedQueue } from '../../common/keyed-queue';
 import { canonicalPathKey } from '../canonical-path';
 import { repairCheckoutAfterPowerCut } from './power-cut-repair';
-import { restageFilesAfterKilledProcess } from './restage-files';
+import { restoreStagedFilesAfterCrash } from './restage-files';
 import { removeStaleLocks } from './stale-locks';
 
 const checkouts = new KeyedQueue();
@@ -41,7 +41,7 @@ export async function withProjectGitLock<Result>(
     return await checkouts.run(key, async () => {
       await repairCheckoutAfterPowerCut(projectPath);
       await removeStaleLocks(projectPath);
-      await restageFilesAfterKilledProcess(projectPath);
+      await restoreStagedFilesAfterCrash(projectPath);
       return currentLocks.run([...heldLocks, hold], operation);
     });
   } finally {

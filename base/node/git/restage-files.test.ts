@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../remove-folder-fixture';
-import { restageFilesAfterKilledProcess } from './restage-files';
+import { restoreStagedFilesAfterCrash } from './restage-files';
 import { runGit } from './run-git-fixture';
 
 const COMMIT = `
@@ -48,7 +48,7 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
     const ended = once(child, 'exit');
     child.kill('SIGKILL');
     await ended;
-    await restageFilesAfterKilledProcess(chat);
+    await restoreStagedFilesAfterCrash(chat);
     await write('.git/ends', '');
     await vi.waitFor(async () => expect(await git('ls-tree', 'HEAD', page)).toBeTruthy(), 20_000);
     expect(await git('show', '--name-only', '--format=')).toBe(page);
@@ -71,7 +71,7 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
       .filter(Boolean)
       .map((name) => git('show', `:${name}`));
   await vi.waitFor(async () => {
-    await restageFilesAfterKilledProcess(chat);
+    await restoreStagedFilesAfterCrash(chat);
     expect(await Promise.all(await staged())).toEqual(['staged', 'newer']);
   });
 
@@ -79,6 +79,6 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
   // Gives the reset a date in the next second, because git records times only in whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
-  await restageFilesAfterKilledProcess(chat);
+  await restoreStagedFilesAfterCrash(chat);
   expect(await staged()).toEqual([]);
 }, 60_000);

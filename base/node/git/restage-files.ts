@@ -123,9 +123,9 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  * Stages files again that a process had unstaged temporarily before it was killed. If `folder` is a worktree, also does
  * this in the project folder. Keeps what the user has changed since then. Never throws.
  */
-export async function restageFilesAfterKilledProcess(folder: string): Promise<void> {
+export async function restoreStagedFilesAfterCrash(checkoutFolder: string): Promise<void> {
   try {
-    const ownGitFolder = findGitFolder(folder);
+    const ownGitFolder = findGitFolder(checkoutFolder);
     const gitFolders = ownGitFolder
       ? new Set([ownGitFolder, await resolveCommonGitFolder(ownGitFolder)])
       : [];
@@ -138,6 +138,6 @@ export async function restageFilesAfterKilledProcess(folder: string): Promise<vo
       }
     }
   } catch (error) {
-    console.warn(`[git] Could not stage the files in ${folder} again yet:`, error);
+    console.warn(`[git] Could not stage the files in ${checkoutFolder} again yet:`, error);
   }
 }

@@ -1,7 +1,7 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
-import { flushBranchesToDiskAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
+import { flushBranchesChangedByGitCommand, getFsyncSettingsNotSetByUser } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
-import { canGitCommandRunHooks, getEnvironmentWithHookPath } from './worktree-hooks';
+import { canGitCommandRunHooks, getGitEnvironmentWithAllowedHooks } from './worktree-hooks';
 
 /**
  * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
@@ -14,8 +14,8 @@ export async function runProgramThatUsesGit(
   { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
 ): Promise<RunResult> {
   const [environmentWithHooks, diskSettings] = await Promise.all([
-    getEnvironmentWithHookPath(args, cwd, gitPath, env),
-    getMissingFsyncSettings(cwd, gitPath, env),
+    getGitEnvironmentWithAllowedHooks(args, cwd, gitPath, env),
+    getFsyncSettingsNotSetByUser(cwd, gitPath, env),
   ]);
   const startedAt = Date.now();
   const completeEnvironment = createGitEnvironment(
@@ -24,6 +24,6 @@ export async function runProgramThatUsesGit(
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch)
-    await flushBranchesToDiskAfterGitCommand(cwd, startedAt, args);
+    await flushBranchesChangedByGitCommand(cwd, startedAt, args);
   return result;
 }

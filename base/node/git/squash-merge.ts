@@ -101,7 +101,7 @@ const runGitIn = (
  * Returns whether the last squash-merged commit is newer than the last common commit of both branches. If it is older,
  * the branches have been merged normally since then.
  */
-export async function isSquashMergeNewerThanMergeBase(
+export async function wasLatestMergeSquashed(
   repository: RepositoryForMerge,
   { base, head, lastSquashMergedCommit }: MergedCommits,
 ): Promise<boolean> {
@@ -129,7 +129,7 @@ async function createBaseAfterKnown(
   merge: MergedCommits,
 ): Promise<string> {
   const { base, lastSquashMergedCommit: known } = merge;
-  if (!known || !(await isSquashMergeNewerThanMergeBase(repository, merge))) return base;
+  if (!known || !(await wasLatestMergeSquashed(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
   return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));

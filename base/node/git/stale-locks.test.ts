@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { parseGitProcesses } from './git-processes';
 import { runGit } from './run-git-fixture';
 import { removeStaleLocks } from './stale-locks';
-import { startCommitWithOpenMessageEditor } from './unfinished-commit-fixture';
+import { startCommitThatKeepsIndexLocked } from './unfinished-commit-fixture';
 
 let folder: string;
 
@@ -36,10 +36,10 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
   const others = ['other', 'named'].map((name) => join(folder, name));
   const [other = '', named = ''] = others;
   for (const each of others) await runGit(['init', '-q', each], folder);
-  await startCommitWithOpenMessageEditor(other);
-  await startCommitWithOpenMessageEditor(named, `--git-dir=${named}/.git`);
+  await startCommitThatKeepsIndexLocked(other);
+  await startCommitThatKeepsIndexLocked(named, `--git-dir=${named}/.git`);
   await git('add', 'a.txt');
-  const kill = await startCommitWithOpenMessageEditor(folder);
+  const kill = await startCommitThatKeepsIndexLocked(folder);
   const lock = join(folder, '.git/index.lock');
   await removeStaleLocks(folder);
   expect(existsSync(lock)).toBe(true);
@@ -61,7 +61,7 @@ it.each(['option', 'environment'])(
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);
     if (way === 'environment') vi.stubEnv('GIT_WORK_TREE', other);
-    await startCommitWithOpenMessageEditor(
+    await startCommitThatKeepsIndexLocked(
       folder,
       ...(way === 'option' ? [`--work-tree=${other}`] : []),
     );

@@ -11,7 +11,7 @@ import { getIndexLockPath } from './git-folder';
  * Starts a commit that waits for its message, so that the checkout's index is locked. Returns a function that kills
  * git, as a crash of the computer would.
  */
-export async function startCommitWithOpenMessageEditor(
+export async function startCommitThatKeepsIndexLocked(
   checkout: string,
   ...gitOptions: string[]
 ): Promise<() => Promise<void>> {

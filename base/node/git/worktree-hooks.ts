@@ -51,13 +51,13 @@ export async function getHookPathSettings(
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */
-export async function getEnvironmentWithHookPath(
-  args: readonly string[],
+export async function getGitEnvironmentWithAllowedHooks(
+  gitArguments: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
-  if (!canGitCommandRunHooks(args)) return env;
+  if (!canGitCommandRunHooks(gitArguments)) return env;
   const settings = await getHookPathSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
-import { findNonStaticServer } from './find-server';
+import { findApplicationServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
@@ -83,7 +83,7 @@ export async function findAppServerOrStaticPages(
       // The `index.html` in the top folder can't be published if it is only a source file for Eleventy, or if it needs
       // a server.
       const isIncomplete =
-        packages.includes('@11ty/eleventy') || (await findNonStaticServer(projectFiles));
+        packages.includes('@11ty/eleventy') || (await findApplicationServer(projectFiles));
       if (isIncomplete) continue;
     }
     for (const pages of await expandPattern(projectFiles, folderPattern)) {
@@ -165,7 +165,7 @@ const lacksServer = (packages: readonly string[]) =>
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
 /** Returns whether a Qwik project has no production server yet. New Qwik projects only have a development server. */
-export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
+export async function isQwikProjectWithoutServer(files: ProjectFiles): Promise<boolean> {
   const manifest = await readPackageManifest(files);
   if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;
   const { start } = await readProjectCommands(files);
@@ -178,10 +178,10 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function findEvidenceOfPublishableApp(
+export async function checkWhetherProjectIsPublishable(
   files: ProjectFiles,
 ): Promise<'files' | 'build' | null> {
-  if (await lacksQwikServer(files)) return null;
+  if (await isQwikProjectWithoutServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
   if (start || (await findAppServerOrStaticPages(files, COMMITTED_PAGE_FOLDERS))) return 'files';
   return build && !lacksServer(getDependencyNames(await readPackageManifest(files)))

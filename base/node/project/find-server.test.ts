@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findNonStaticServer, findServerOrServerlessFunction } from './find-server';
+import { findApplicationServer, findServerOrServerlessFunction } from './find-server';
 import { createProjectFiles } from './project-files-fixture';
 
 const express = (code: string) => `const app = require('express')();\n${code}\napp.listen(3000);`;
@@ -50,7 +50,7 @@ it.each([
   ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
 ])('a server that the page needs is found in %s: %s', async (name, code) => {
   expect(
-    await findNonStaticServer(createProjectFiles({ 'index.html': '', [name]: code })),
+    await findApplicationServer(createProjectFiles({ 'index.html': '', [name]: code })),
   ).toMatchObject({
     file: name,
   });
@@ -70,7 +70,7 @@ it.each([
   ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
 ])('%s is ignored, because the page works without it: %s', async (name, code) => {
   expect(
-    await findNonStaticServer(createProjectFiles({ 'index.html': '', [name]: code })),
+    await findApplicationServer(createProjectFiles({ 'index.html': '', [name]: code })),
   ).toBeNull();
 });
 

@@ -136,16 +136,14 @@ async function findServerInFolder(
  * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
  * server.
  */
-export const findNonStaticServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
+export const findApplicationServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));
 
 /**
  * Finds a server in the top folder of a project without static pages. Accepts any kind of server, because only a server
  * can provide the pages of such a project.
  */
-export async function findServerForProjectWithoutPages(
-  files: ProjectFiles,
-): Promise<ProjectServer | null> {
+export async function findServerOfAnyKind(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
   const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;

@@ -82,7 +82,7 @@ const isAlwaysGenerated = (folders: readonly string[]) => {
  * Returns the first folder in a path with a name such as `build` or `out`, which may contain generated files or the
  * user's own files. Returns null if there is none.
  */
-export function findPossiblyGeneratedFolder(path: string, isDirectory: boolean): string | null {
+export function findFolderNamedLikeBuildOutput(path: string, isDirectory: boolean): string | null {
   const folders = foldersOf(path, isDirectory);
   const depth = folders.findIndex((name) => isAmbiguousName(name.toLowerCase()));
   return depth < 0 ? null : folders.slice(0, depth + 1).join('/');
@@ -100,7 +100,7 @@ export function generatedDirectory(
 ): boolean {
   if (!MAY_BE_GENERATED.test(path)) return false;
   if (isAlwaysGenerated(foldersOf(path, isDirectory))) return true;
-  const folder = findPossiblyGeneratedFolder(path, isDirectory);
+  const folder = findFolderNamedLikeBuildOutput(path, isDirectory);
   return folder !== null && !isKept(folder);
 }
 

@@ -1,7 +1,7 @@
 import { delimiter, join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { inlinePackageScriptsThatRunProgram } from './called-scripts';
+import { inlineScriptsThatRun } from './called-scripts';
 import {
   getDependencyNames,
   getPackageManagerSpecifier,
@@ -84,7 +84,7 @@ export async function readProjectCommands(
     packages.length > 0;
   const scripts = getRecordOrEmptyObject(manifest.scripts);
   const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = inlinePackageScriptsThatRunProgram(NEXT_DEV, writtenStart, scripts);
+  const start = inlineScriptsThatRun(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;

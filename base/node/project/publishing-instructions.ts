@@ -1,10 +1,10 @@
 import { dirname } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { lacksQwikServer } from './find-app';
+import { isQwikProjectWithoutServer } from './find-app';
 import {
-  findNonStaticServer,
-  findServerForProjectWithoutPages,
+  findApplicationServer,
+  findServerOfAnyKind,
   findServerOrServerlessFunction,
   type ProjectServer,
 } from './find-server';
@@ -129,8 +129,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const server =
-    (await findServerForProjectWithoutPages(files)) ??
-    (await findServerOrServerlessFunction(files));
+    (await findServerOfAnyKind(files)) ?? (await findServerOrServerlessFunction(files));
   if (server) return explainServerSetup(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
@@ -142,7 +141,7 @@ async function explainWithoutPages(files: ProjectFiles): Promise<string> {
 export async function explainHowToPublish(files: ProjectFiles): Promise<string> {
   const [manifest, server] = await Promise.all([
     readPackageManifest(files),
-    findNonStaticServer(files),
+    findApplicationServer(files),
   ]);
   if (server) return explainServerSetup(files, server);
   if (!manifest) return explainWithoutPages(files);
@@ -154,7 +153,7 @@ export async function explainHowToPublish(files: ProjectFiles): Promise<string> 
   const { build, ...scripts } = getRecordOrEmptyObject(manifest.scripts);
   const buildPages = scripts['docs:build'] ?? scripts['build-storybook'];
   if (!build && hasText(buildPages)) return explainBuildScript(buildPages);
-  if (await lacksQwikServer(files))
+  if (await isQwikProjectWithoutServer(files))
     return explainQwikServer(await choosePackageManager(files, manifest));
   const advice = await suggestScriptsForMonorepo(files, manifest);
   if (!advice) return explainWithoutPages(files);

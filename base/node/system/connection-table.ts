@@ -14,7 +14,7 @@ export const CONNECTION_TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
  * - `away`: the tables don't contain the other end, for example because it is in a container.
  * - `unknown`: the system has no such tables.
  */
-export type ConnectedProgramOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
+export type PeerOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
 
 export type ConnectionAddresses = Pick<
   Socket,
@@ -58,10 +58,10 @@ function formatEntry(address: string, port: number): string {
  * Returns a function that searches a connection table, or a part of one, for the user at the other end of a connection.
  * The function parses only one row, because it may run for every connection to a server.
  */
-export function createOwnerLookupForConnectedProgram(
+export function createPeerOwnerLookup(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionAddresses,
   currentUserId: number | undefined,
-): (connectionTable: string) => ConnectedProgramOwner {
+): (tcpTable: string) => PeerOwner {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);

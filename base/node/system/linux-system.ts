@@ -1,6 +1,6 @@
 import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
-import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
+import { type PausableWork, runWithoutBlockingEventLoop } from '../../common/pausable-work';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
 import type { PreviewListener, PreviewProcessManager } from './operating-system';
@@ -103,7 +103,7 @@ export function createLinuxProcessManager(): PreviewProcessManager {
       ]);
       const sockets = tables.flatMap((table) => parseSocketTable(table, port));
       if (!sockets.every(isKnown)) {
-        knownHolders = await runWithoutBlocking(
+        knownHolders = await runWithoutBlockingEventLoop(
           findHolders(new Set(sockets.map(({ inode }) => inode))),
         );
       }

@@ -1,22 +1,22 @@
 import { readFile } from 'node:fs/promises';
 import {
   CONNECTION_TABLES,
-  type ConnectedProgramOwner,
   type ConnectionAddresses,
-  createOwnerLookupForConnectedProgram,
+  createPeerOwnerLookup,
+  type PeerOwner,
 } from './connection-table';
 
 /** Returns who owns the program at the other end of a connection on this computer. */
-export async function findOwnerOfConnectedProgram(
+export async function findOwnerOfConnectionPeer(
   connection: ConnectionAddresses,
-  connectionTablePaths = CONNECTION_TABLES,
+  tcpTablePaths = CONNECTION_TABLES,
   currentUserId = process.getuid?.(),
-): Promise<ConnectedProgramOwner> {
-  const findOwner = createOwnerLookupForConnectedProgram(connection, currentUserId);
-  let end: ConnectedProgramOwner = 'unknown';
+): Promise<PeerOwner> {
+  const findOwner = createPeerOwnerLookup(connection, currentUserId);
+  let end: PeerOwner = 'unknown';
   // Reads each table twice. The system returns a long table in several parts, and a row may be missing if the table
   // changes in between.
-  for (const path of [...connectionTablePaths, ...connectionTablePaths]) {
+  for (const path of [...tcpTablePaths, ...tcpTablePaths]) {
     const table = await readFile(path, 'latin1').catch(() => null);
     if (table !== null) end = findOwner(table);
     if (end !== 'away' && end !== 'unknown') break;

@@ -47,15 +47,15 @@ export async function chooseReplacementModel(
  * Chooses the model for a collaborator's prompt. The prompt uses the host's accounts, but the collaborator's window
  * doesn't know which models they offer. If the selected model isn't available, another one is chosen.
  */
-export async function chooseModelForCollaborator(
-  selection: ModelSelection | null,
+export async function chooseHostModelForCollaborator(
+  selectedModel: ModelSelection | null,
   prompt: string,
-  access: ModelAccess,
+  hostModelAccess: ModelAccess,
   signal: AbortSignal,
 ): ReturnType<typeof chooseModel> {
-  const chosen = await chooseModel(selection, access, signal);
+  const chosen = await chooseModel(selectedModel, hostModelAccess, signal);
   const isAvailable = !('code' in chosen) && !chosen.rehearsal;
-  if (isAvailable || !selection) return chosen;
-  const replacement = await chooseReplacementModel(selection, prompt, access, signal);
+  if (isAvailable || !selectedModel) return chosen;
+  const replacement = await chooseReplacementModel(selectedModel, prompt, hostModelAccess, signal);
   return replacement ?? chosen;
 }

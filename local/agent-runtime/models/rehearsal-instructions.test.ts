@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { parseToolCallsFromPrompt } from './rehearsal-instructions';
+import { parseSimpleCommandsAsToolCalls } from './rehearsal-instructions';
 
-describe('parseToolCallsFromPrompt', () => {
+describe('parseSimpleCommandsAsToolCalls', () => {
   it.each([
     ['read src/a.ts', [['read_file', { file_path: 'src/a.ts' }]]],
     ['- Please read "my notes.md"', [['read_file', { file_path: 'my notes.md' }]]],
@@ -33,7 +33,7 @@ describe('parseToolCallsFromPrompt', () => {
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
   ])('converts the commands in the prompt %j to tool calls', (prompt, expected) => {
-    expect(parseToolCallsFromPrompt(prompt).map(({ name, input }) => [name, input])).toEqual(
+    expect(parseSimpleCommandsAsToolCalls(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );
   });

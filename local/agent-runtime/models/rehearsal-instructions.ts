@@ -113,7 +113,7 @@ function readInstruction(verb: string, rest: string): ToolCallInstruction | null
   }
 }
 
-export function parseToolCallsFromPrompt(prompt: string): ToolCallInstruction[] {
+export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruction[] {
   const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(SEPARATOR).entries()) {

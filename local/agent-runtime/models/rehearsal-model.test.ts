@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai';
 import { expect, it } from 'vitest';
-import { attachTypedTexts, createRehearsalModelWithoutAi } from './rehearsal-model';
+import { attachTypedTexts, createRuleBasedRehearsalModel } from './rehearsal-model';
 
 it('the built-in model without AI formats only the output of a command as a code block, and not the notes after the output', async () => {
   const call = { toolCallId: 'call', toolName: 'project_shell' };
@@ -16,7 +16,7 @@ it('the built-in model without AI formats only the output of a command as a code
   const { signal } = new AbortController();
   const request = { instructions: '', messages, tools: [], signal };
   let answer = '';
-  for await (const part of createRehearsalModelWithoutAi(async () => {}).step(request)) {
+  for await (const part of createRuleBasedRehearsalModel(async () => {}).step(request)) {
     if (part.type === 'text') answer += part.text;
   }
   expect(answer).toBe(

@@ -2,7 +2,7 @@ import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import {
-  parseToolCallsFromPrompt,
+  parseSimpleCommandsAsToolCalls,
   REHEARSAL_PHRASES,
   type ToolCallInstruction,
 } from './rehearsal-instructions';
@@ -120,7 +120,7 @@ function findSubagentResult(work: ModelMessage[]): string | null {
 }
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
-export function createRehearsalModelWithoutAi(
+export function createRuleBasedRehearsalModel(
   pauseBetweenChunks: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {
@@ -130,7 +130,7 @@ export function createRehearsalModelWithoutAi(
       const work = currentWork(messages);
       const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
-      const instructions = result === null ? prompts.flatMap(parseToolCallsFromPrompt) : [];
+      const instructions = result === null ? prompts.flatMap(parseSimpleCommandsAsToolCalls) : [];
       const completedCalls = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[completedCalls];
       if (next) {

@@ -43,9 +43,9 @@ const NO_EDITOR = Object.fromEntries(
 );
 
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
-export function createCommandEnvironment(
+export function createAgentCommandEnvironment(
   userEnvironment: NodeJS.ProcessEnv,
-  processMarkerVariable: string,
+  uniqueEnvironmentVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
   // Agents must not inherit `GIT_SEQUENCE_EDITOR`, because `git rebase -i` would wait for that editor forever.
@@ -61,6 +61,6 @@ export function createCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    [MARK]: processMarkerVariable.slice(MARK.length + 1),
+    [MARK]: uniqueEnvironmentVariable.slice(MARK.length + 1),
   };
 }

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { type HidingRule, isFileHiddenByRule } from '../../../base/node/hidden-file';
+import { type FileHidingRule, isFileHiddenByRule } from '../../../base/node/hidden-file';
 import { getGitPath } from './runtime-git-path';
 
 /** The error of a tool call that is refused or can't work. The model reads its message. */
@@ -10,15 +10,15 @@ export class ToolRefusal extends Error {
   override name = 'ToolRefusal';
 }
 
-const hiding = new AsyncLocalStorage<HidingRule>();
+const hiding = new AsyncLocalStorage<FileHidingRule>();
 
 export const runWithoutAccessToHiddenFiles = <Result>(
-  hidingRule: HidingRule,
+  hidingRule: FileHidingRule,
   operation: () => Result,
 ): Result => hiding.run(hidingRule, operation);
 
 /** Returns the rule that hides files from the current operation, or undefined if the operation may access all files. */
-export const getActiveFileHidingRule = (): HidingRule | undefined => hiding.getStore();
+export const getHidingRuleOfCurrentOperation = (): FileHidingRule | undefined => hiding.getStore();
 
 export function isPathInside(folder: string, path: string): boolean {
   const relativePath = relative(folder, path);
@@ -66,7 +66,7 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 
   const fullPath = join(realPath, ...missingNames);
   if (!isPathInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
-  const rule = getActiveFileHidingRule();
+  const rule = getHidingRuleOfCurrentOperation();
   const isHidden =
     rule && (await isFileHiddenByRule(rule, root, relative(root, fullPath), getGitPath()));
   if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);

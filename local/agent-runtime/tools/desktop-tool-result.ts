@@ -32,13 +32,13 @@ const PAGE_PROPERTIES = [
  * The last description of each tab's page that the agent has received, by tab ID. The agent doesn't get the same
  * description again.
  */
-export type LastPageDescriptions = Map<unknown, string>;
+export type SentPageDescriptions = Map<unknown, string>;
 
 /** Formats the result of a browser tool. Describes the page only if the agent doesn't know this description yet. */
 function formatBrowserResult(
   content: ResultContent,
   isStatus: boolean,
-  lastPages: LastPageDescriptions,
+  lastPages: SentPageDescriptions,
 ): string {
   const { state = {}, finalUrl, error, ...others } = content;
   const page = Object.fromEntries(
@@ -59,7 +59,7 @@ function formatBrowserResult(
 type Outcome = NonNullable<ToolResult['outcome']>;
 
 /** Converts the outcome of a desktop tool to a JSON text for the model. */
-function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): ToolAnswer {
+function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): ToolAnswer {
   const toolName = outcome.$case;
   const message = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
@@ -80,7 +80,7 @@ function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): Tool
 /** Converts a snapshot of a page. Its image is returned separately, and not as part of the text. */
 function convertSnapshot(
   snapshot: BrowserSnapshotResult,
-  lastPages: LastPageDescriptions,
+  lastPages: SentPageDescriptions,
 ): ToolAnswer {
   const files: ToolAnswer['files'] = [];
   if (snapshot.imagePng.length > 0) {
@@ -96,7 +96,7 @@ function convertSnapshot(
 /** Converts the result of a desktop tool for the model. */
 export function convertDesktopToolResultForModel(
   result: ToolResult | undefined,
-  lastPages: LastPageDescriptions = new Map(),
+  pageDescriptionsAlreadySent: SentPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
   if (!outcome) return { text: 'Vostrel returned no result.', failed: true };
@@ -104,7 +104,7 @@ export function convertDesktopToolResultForModel(
     return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
   }
   if (outcome.$case === 'browserSnapshot') {
-    return convertSnapshot(outcome.browserSnapshot, lastPages);
+    return convertSnapshot(outcome.browserSnapshot, pageDescriptionsAlreadySent);
   }
-  return convertOutcome(outcome, lastPages);
+  return convertOutcome(outcome, pageDescriptionsAlreadySent);
 }

@@ -14,7 +14,7 @@ import type {
 import { isPathInside, ToolRefusal } from './contained-path';
 import { DESCRIBED_ARGUMENTS, describeBrowserToolCall } from './describe-browser-call';
 import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
-import { convertDesktopToolResultForModel, type LastPageDescriptions } from './desktop-tool-result';
+import { convertDesktopToolResultForModel, type SentPageDescriptions } from './desktop-tool-result';
 import { KnownPageElements } from './known-page-elements';
 
 const TIMEOUT_MS = 300_000;
@@ -136,7 +136,7 @@ export class DesktopTools {
   readonly #events: EventStream;
   readonly #openCalls = new Map<string, (result: ToolResult | undefined) => void>();
   /** The page descriptions that each agent has received, by conversation ID. */
-  readonly #lastDescriptions = new Map<string, LastPageDescriptions>();
+  readonly #lastDescriptions = new Map<string, SentPageDescriptions>();
   readonly #knownElements = new Map<string, KnownPageElements>();
   #tools: AgentTool[] = [];
 

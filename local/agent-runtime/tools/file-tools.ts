@@ -14,7 +14,7 @@ import type { PreviousFileContents } from './previous-file-contents';
 import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
 import { countLines, lineRangeInput, readLineRangeForAgent } from './read-line-range';
 import type { SeenFiles } from './seen-files';
-import { ALL_LINES, findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
+import { ALL_LINES, adjustSeenLinesAfterEdit, findUnseenLines, type LineRange } from './seen-lines';
 import { describeSimilarLines } from './similar-lines';
 import {
   createTextDecoder,
@@ -122,7 +122,7 @@ function findKnownLinesAfterEdit(
   let updatedLines = seenLines;
   // Starts with the last passage, because each replacement changes the line numbers of everything after it.
   for (const replaced of replacedRanges.toReversed()) {
-    updatedLines = updateSeenLines(updatedLines, replaced, lineBreaks(newText) + 1);
+    updatedLines = adjustSeenLinesAfterEdit(updatedLines, replaced, lineBreaks(newText) + 1);
   }
   return updatedLines;
 }

@@ -1,15 +1,15 @@
 import {
+  addGitIgnoreRulesForEnvFiles,
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  flushBranchesToDiskAfterGitCommand,
+  flushBranchesChangedByGitCommand,
   getCheckoutRoot,
-  makeGitIgnoreEnvFilesNamedInCommand,
   removeStaleLocks,
   repairCheckoutAfterPowerCut,
-  restageFilesAfterKilledProcess,
+  restoreStagedFilesAfterCrash,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { moveAutostashToWorktreeRefAndDescribeIt } from './shared-stash';
+import { moveAutostashAndGetMessageForAgent } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
@@ -29,12 +29,12 @@ export async function repairCheckoutAndExcludeSecretsBeforeCommand(
   if (!USES_GIT.test(command)) {
     return {
       leftOut: '',
-      end: () => flushBranchesToDiskAfterGitCommand(folder, startedAt).then(() => ''),
+      end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),
     };
   }
   await repairCheckoutAfterPowerCut(folder);
   await removeStaleLocks(folder);
-  await restageFilesAfterKilledProcess(folder);
+  await restoreStagedFilesAfterCrash(folder);
 
   let restageSecretFiles = async () => {};
   if (STAGES.test(command)) {
@@ -42,14 +42,14 @@ export async function repairCheckoutAndExcludeSecretsBeforeCommand(
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
-    await makeGitIgnoreEnvFilesNamedInCommand(folder, command).catch(() => {});
+    await addGitIgnoreRulesForEnvFiles(folder, command).catch(() => {});
   }
   const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});
-    await flushBranchesToDiskAfterGitCommand(folder, startedAt);
-    return moveAutostashToWorktreeRefAndDescribeIt(folder).catch(() => '');
+    await flushBranchesChangedByGitCommand(folder, startedAt);
+    return moveAutostashAndGetMessageForAgent(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

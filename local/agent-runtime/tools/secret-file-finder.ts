@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithoutBlocking } from '../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlockingEventLoop } from '../../../base/common/pausable-work';
 import { isSecretFileName } from './secret-file-in-call';
 
 /** Matches the folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
@@ -65,7 +65,7 @@ export class SecretFileFinder {
       if (remembered?.changedAt === changedAt) return remembered;
       const isSettled = changedAt < Date.now() - SETTLED_MS;
       const entries = await readdir(folder, { withFileTypes: true });
-      const contents = await runWithoutBlocking(contentsOf(folder, entries));
+      const contents = await runWithoutBlockingEventLoop(contentsOf(folder, entries));
       if (isSettled) this.#rememberedFolders.set(folder, { ...contents, changedAt });
       return contents;
     } catch {

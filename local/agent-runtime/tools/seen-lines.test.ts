@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
+import { adjustSeenLinesAfterEdit, findUnseenLines, type LineRange } from './seen-lines';
 
 describe('the unread lines between 1 and 9', () => {
   it.each<[LineRange[], LineRange[]]>([
@@ -27,6 +27,6 @@ describe('after lines 4 and 5 were replaced by three lines', () => {
     [[[6, 9]], [[7, 10]]],
     [[[4, 5]], [[4, 6]]],
   ])('the known lines change from %j to %j', (seen, now) =>
-    expect(updateSeenLines(seen, [4, 5], 3)).toEqual(now),
+    expect(adjustSeenLinesAfterEdit(seen, [4, 5], 3)).toEqual(now),
   );
 });

@@ -39,18 +39,20 @@ export function findUnseenLines(
  * Returns the ranges of lines that an agent knows after it has replaced a range with new lines. The new lines count as
  * known only if the agent had read all lines that it replaced.
  */
-export function updateSeenLines(
-  seenLines: readonly LineRange[],
-  replaced: LineRange,
+export function adjustSeenLinesAfterEdit(
+  linesSeenByAgent: readonly LineRange[],
+  replacedLines: LineRange,
   newLineCount: number,
 ): LineRange[] {
-  const [first, last] = replaced;
+  const [first, last] = replacedLines;
   const shift = newLineCount - (last - first + 1);
-  const seenBefore = seenLines.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]);
-  const seenAfter = seenLines.map(
+  const seenBefore = linesSeenByAgent.map(
+    ([from, to]): LineRange => [from, Math.min(to, first - 1)],
+  );
+  const seenAfter = linesSeenByAgent.map(
     ([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift],
   );
-  const knewReplacedLines = findUnseenLines(seenLines, replaced).length === 0;
+  const knewReplacedLines = findUnseenLines(linesSeenByAgent, replacedLines).length === 0;
   const newLines: LineRange[] = knewReplacedLines ? [[first, first + newLineCount - 1]] : [];
   return joinLineRanges([...seenBefore, ...newLines, ...seenAfter]);
 }

@@ -54,9 +54,9 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
 }
 
 /** Removes a chat's autostash from the stash list, because the user's checkout shares this list. */
-export async function moveAutostashToWorktreeRefAndDescribeIt(folder: string): Promise<string> {
-  if (!isChatWorktree(folder)) return '';
-  const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
+export async function moveAutostashAndGetMessageForAgent(chatWorktree: string): Promise<string> {
+  if (!isChatWorktree(chatWorktree)) return '';
+  const git = (...args: string[]) => runGit(args, chatWorktree, { gitPath: getGitPath() });
   // Git fails if there are no stashes, so an error counts as an empty list.
   const listStashes = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashList = await git(...listStashes).catch(() => '');
@@ -66,7 +66,7 @@ export async function moveAutostashToWorktreeRefAndDescribeIt(folder: string): P
 
   const branch = await git('branch', '--show-current');
   // In stash messages, Git before 2.36 shortens the branch name to its last part, which is also the folder's name.
-  const branchNames = [branch, basename(folder)].filter(Boolean);
+  const branchNames = [branch, basename(chatWorktree)].filter(Boolean);
   const stashIndex = stashes.findIndex((stash) =>
     branchNames.some((name) => stash.endsWith(` On ${name}: autostash`)),
   );

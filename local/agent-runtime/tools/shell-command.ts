@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import type { CommandGuard } from '../../../base/node/command-guard';
-import { createCommandEnvironment } from './command-environment';
+import { createAgentCommandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
 
 export interface CommandRequest {
@@ -49,9 +49,9 @@ export class ShellCommand {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
       uniqueEnvironmentVariable: mark,
-      crashGuard: guard,
+      crashCleanup: guard,
       mergesOutputs: true,
-      env: createCommandEnvironment(process.env, mark, request.gitSettings),
+      env: createAgentCommandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;
     const decoder = new TextDecoder();

@@ -36,17 +36,17 @@ async function revealsFiles(folder: string, path: string): Promise<boolean> {
   return basename(file).toLowerCase() === '.gitignore' && !(await isCollaboratorWorktree(folder));
 }
 
-export async function describeSideEffectOfChangingFile(
+export async function getWarningAboutFileChange(
   folder: string,
   path: string,
-  isForGuest: boolean,
+  isRequestedByCollaborator: boolean,
 ): Promise<string> {
   if (await isHookFile(folder, path))
     return 'This file is a git hook, so git runs it automatically.';
-  if (isForGuest && (await isRulesFile(folder, path))) {
+  if (isRequestedByCollaborator && (await isRulesFile(folder, path))) {
     return 'Agents follow the instructions in this file for all prompts, including yours.';
   }
-  if (isForGuest && (await revealsFiles(folder, path))) {
+  if (isRequestedByCollaborator && (await revealsFiles(folder, path))) {
     return IGNORE_CHANGE_WARNING;
   }
   return '';

@@ -2,7 +2,7 @@ import type { LocalRuntimeServiceServer } from 'vostrel-sidecar-runtime/proto/ge
 import type { UnaryMethodFactory } from '../unary-calls';
 import type { ShellCommands } from './shell-commands';
 
-type TaskCalls = Pick<
+type BackgroundTaskMethods = Pick<
   LocalRuntimeServiceServer,
   'subscribeTaskOutput' | 'unsubscribeTaskOutput' | 'listBackgroundTasks' | 'stopBackgroundTask'
 >;
@@ -11,7 +11,7 @@ type TaskCalls = Pick<
 export const createBackgroundTaskMethods = (
   createMethod: UnaryMethodFactory,
   shellCommands: ShellCommands,
-): TaskCalls => ({
+): BackgroundTaskMethods => ({
   subscribeTaskOutput: createMethod('SubscribeTaskOutput', ({ taskId, conversationId }) => {
     const task = shellCommands.find(taskId, conversationId);
     if (task?.status === 'running') task.subscriptions++;

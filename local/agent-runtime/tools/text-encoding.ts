@@ -39,9 +39,9 @@ const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_S
  * Returns whether the bytes are valid UTF-8. If they are only the beginning of a text (`isWhole` is false), their last
  * character may be incomplete.
  */
-function isValidUtf8(bytes: Buffer, isWhole: boolean): boolean {
+function isValidUtf8(bytes: Buffer, isCompleteText: boolean): boolean {
   try {
-    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: !isWhole });
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: !isCompleteText });
     return true;
   } catch {
     return false;
@@ -61,18 +61,20 @@ function isWindows1252(bytes: Buffer): boolean {
  * the whole text.
  */
 export function createTextDecoder(
-  head: Buffer,
-  isWhole = false,
+  firstBytes: Buffer,
+  isCompleteText = false,
 ): {
   encoding: Encoding;
   hasByteOrderMark: boolean;
   read(piece: Buffer): string;
 } {
-  const mark = BYTE_ORDER_MARKS.find(({ bytes }) => bytes.every((byte, n) => head[n] === byte));
+  const mark = BYTE_ORDER_MARKS.find(({ bytes }) =>
+    bytes.every((byte, n) => firstBytes[n] === byte),
+  );
   const encoding = mark?.encoding ?? 'utf-8';
-  if (encoding === 'utf-8' && !isValidUtf8(head, isWhole)) {
+  if (encoding === 'utf-8' && !isValidUtf8(firstBytes, isCompleteText)) {
     return {
-      encoding: isWindows1252(head) ? 'windows-1252' : 'unknown',
+      encoding: isWindows1252(firstBytes) ? 'windows-1252' : 'unknown',
       hasByteOrderMark: false,
       read: decodeWestern,
     };

@@ -5,7 +5,7 @@ import { IncomingCall } from './incoming-call';
 import type { ContextCompactor } from './memory/context-compactor';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
-import { removeNewestTextAfterProviderRefusal } from './memory/refused-text';
+import { removeTextRefusedByModelProvider } from './memory/refused-text';
 import { findIndexAfterLastModelOutput } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
 import { runToolCalls, type TurnContext } from './tool-calls';
@@ -113,7 +113,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
       // Removes the texts that the provider has refused. Otherwise, the provider would refuse every later request as
       // well.
-      await memory.replace(removeNewestTextAfterProviderRefusal(memory.entries));
+      await memory.replace(removeTextRefusedByModelProvider(memory.entries));
     } else if (text.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: text }] });
     }

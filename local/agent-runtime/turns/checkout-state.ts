@@ -67,11 +67,13 @@ export const WORK_ELSEWHERE: CheckoutDescription = {
 };
 
 /** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */
-export const findCheckoutStateChanges = (
-  state: CheckoutDescription,
-  knownState: CheckoutDescription,
+export const getCheckoutStateUnknownToModel = (
+  currentState: CheckoutDescription,
+  stateKnownToModel: CheckoutDescription,
 ): CheckoutDescription =>
-  Object.fromEntries(Object.entries(state).filter(([name, text]) => knownState[name] !== text));
+  Object.fromEntries(
+    Object.entries(currentState).filter(([name, text]) => stateKnownToModel[name] !== text),
+  );
 
 /** Formats the new parts of a checkout's state for the model. Returns an empty string if there are none. */
 export function formatCheckoutState(newState: CheckoutDescription): string {

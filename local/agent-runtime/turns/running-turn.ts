@@ -15,7 +15,7 @@ import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
-import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
+import { chooseHostModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { parseModelSelection, TURN_ENDED } from '../models/model';
 import { attachTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
@@ -34,8 +34,8 @@ import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
 import {
   type CheckoutDescription,
-  findCheckoutStateChanges,
   formatCheckoutState,
+  getCheckoutStateUnknownToModel,
   WORK_ELSEWHERE,
 } from './checkout-state';
 import { type ConversationRecord, readConversation } from './conversation-record';
@@ -56,8 +56,8 @@ import {
 } from './prompt-text';
 import { RepeatedStepError } from './repeated-steps';
 import { StreamedAnswer } from './streamed-answer';
-import { runWithCollaboratorAccess } from './tool-calls';
-import { createRequestingCollaborator, type RequestingCollaborator } from './turn-collaborator';
+import { runWithRestrictionsForCollaborator } from './tool-calls';
+import { createTurnRequester, type TurnRequester } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
@@ -165,7 +165,7 @@ export class RunningTurn {
   /** How the turn ended. This is set before the last report is sent. */
   #end: TurnEnd | null = null;
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
-  #guest: RequestingCollaborator | null = null;
+  #guest: TurnRequester | null = null;
   /**
    * The ID of the prompt for which the agent is working. Initially, this is the prompt that started the turn. Each
    * message from a collaborator replaces it.
@@ -335,7 +335,7 @@ export class RunningTurn {
         ...restoredChanges,
         ...(canMissCommits && (await describeNewerCommitsOnMainBranch(ownFolder, baseBranch))),
       };
-      newState = findCheckoutStateChanges(state, memory.checkout);
+      newState = getCheckoutStateUnknownToModel(state, memory.checkout);
     }
 
     const promptText = formatPrompt(command, formatCheckoutState(newState));
@@ -408,7 +408,7 @@ export class RunningTurn {
     const selection =
       parseModelSelection(metadata.model_selection) ?? (await conversation).modelSelection;
     return this.#guest
-      ? await chooseModelForCollaborator(selection, content, this.#services, signal)
+      ? await chooseHostModelForCollaborator(selection, content, this.#services, signal)
       : await chooseModel(selection, this.#services, signal);
   }
 
@@ -442,7 +442,7 @@ export class RunningTurn {
     const folder = this.#workingFolder?.getReadableFolder(this.#guest);
     if (!folder) return null;
     const access = { guest: () => this.#guest, workingFolder: this.#workingFolder };
-    return await runWithCollaboratorAccess(access, () => readProjectRules(folder));
+    return await runWithRestrictionsForCollaborator(access, () => readProjectRules(folder));
   }
 
   #createTools(projectId: string | null): AgentTool[] {
@@ -493,12 +493,7 @@ export class RunningTurn {
    */
   #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isFromThisUser(author_id)) return;
-    this.#guest = createRequestingCollaborator(
-      author_id,
-      this.#chatId,
-      this.#services.requests,
-      hadLeft,
-    );
+    this.#guest = createTurnRequester(author_id, this.#chatId, this.#services.requests, hadLeft);
     this.#promptId = command_id;
   }
 

@@ -1,7 +1,7 @@
 import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/permission-status';
 import {
-  listHiddenFilesInCommit,
+  listHiddenFilesInNextCommit,
   runWithoutGitHooks,
   unmarkCollaboratorWorktree,
 } from '../../../base/node/git';
@@ -15,14 +15,14 @@ import {
 } from '../tools/agent-tool';
 import { type ChangedFiles, createDiffFromBuffers } from '../tools/changed-files';
 import { runWithoutAccessToHiddenFiles, ToolRefusal } from '../tools/contained-path';
-import { findSecretFileInToolCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
+import { findSecretFileInToolCall, hasOutputFromSecretFile } from '../tools/secret-file-in-call';
 import { modifiesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
-import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
+import { getWarningAboutFileChange } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
 import { isReadOnlyAccessLevel } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
-import type { RequestingCollaborator } from './turn-collaborator';
+import type { TurnRequester } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
 import type { WorkingFolder } from './working-folder';
 
@@ -54,7 +54,7 @@ export interface TurnContext {
   /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
   /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
-  guest(): RequestingCollaborator | null;
+  guest(): TurnRequester | null;
   gitSettingsFor: ToolCallContext['gitSettingsFor'];
   followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
@@ -111,7 +111,7 @@ export function createDisplayedToolCall(id: string, name: string): DisplayedTool
  * Runs an operation. If the operation is for a collaborator, the host's private files are hidden from it, and git runs
  * no hooks.
  */
-export async function runWithCollaboratorAccess<Result>(
+export async function runWithRestrictionsForCollaborator<Result>(
   { guest, workingFolder }: Pick<TurnContext, 'guest' | 'workingFolder'>,
   operation: () => Promise<Result>,
 ): Promise<Result> {
@@ -132,7 +132,7 @@ async function createPermissionRequestView(
 ): Promise<ToolCallView & { reason: string }> {
   if (workingFolder && isForGuest && view.showsFolder) {
     const hidingRule = await workingFolder.getHidingRule();
-    const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
+    const privateFiles = await listHiddenFilesInNextCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
       const action = `${view.verb} ${view.target}`;
       return {
@@ -147,11 +147,7 @@ async function createPermissionRequestView(
     }
   }
   if (workingFolder && view.file) {
-    const effect = await describeSideEffectOfChangingFile(
-      workingFolder.folder,
-      view.file,
-      isForGuest,
-    );
+    const effect = await getWarningAboutFileChange(workingFolder.folder, view.file, isForGuest);
     if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
   }
   return { ...view, reason: view.about ?? '' };
@@ -178,11 +174,11 @@ async function askForPermission(
   tool: AgentTool,
   call: RequestedToolCall,
   view: ToolCallView & { reason: string },
-  guest: RequestingCollaborator | null,
+  guest: TurnRequester | null,
   createCallContext: () => ToolCallContext,
 ): Promise<PermissionAnswer> {
   const findChange = async () => {
-    const plan = await runWithCollaboratorAccess(context, async () =>
+    const plan = await runWithRestrictionsForCollaborator(context, async () =>
       tool.plan?.(call.input, createCallContext()),
     );
     return createDiffFromBuffers(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
@@ -293,7 +289,7 @@ async function runWithPermission(
     news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();
-  const result = await runWithCollaboratorAccess(context, () =>
+  const result = await runWithRestrictionsForCollaborator(context, () =>
     tool.run(call.input, createCallContext(answer.site)),
   );
   if (workingFolder && view.command) context.onFolderChange(startedAt);
@@ -367,7 +363,7 @@ function showResult(
   const mayHoldSecrets =
     answer.holdsSecrets ||
     findSecretFileInToolCall(call.input) !== null ||
-    hasPrintedSecretFile(call.input, answer.text);
+    hasOutputFromSecretFile(call.input, answer.text);
   if (mayHoldSecrets) return;
   if (answer.failed) {
     displayedCall.raw_error_excerpt = truncateMiddle(hide(answer.reason ?? answer.text), EXCERPT);

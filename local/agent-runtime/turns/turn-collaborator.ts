@@ -2,7 +2,7 @@ import { formatParticipantName } from '../../../base/common/name-of-participant'
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** The collaborator for whom a turn works. */
-export interface RequestingCollaborator {
+export interface TurnRequester {
   id: string;
   /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
   hadLeft: boolean;
@@ -10,16 +10,16 @@ export interface RequestingCollaborator {
   findName(signal: AbortSignal): Promise<string | null>;
 }
 
-export const createRequestingCollaborator = (
+export const createTurnRequester = (
   userId: string,
   conversationId: string,
   cloudRequests: CloudRequests,
-  hadLeftChat = false,
-): RequestingCollaborator => ({
+  leftChatBeforeTurn = false,
+): TurnRequester => ({
   id: userId,
-  hadLeft: hadLeftChat,
+  hadLeft: leftChatBeforeTurn,
   async findName(signal) {
-    if (hadLeftChat) return 'The agent of a collaborator who has left';
+    if (leftChatBeforeTurn) return 'The agent of a collaborator who has left';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
     return formatParticipantName(await cloudRequests.json({ path, signal }), userId);
   },

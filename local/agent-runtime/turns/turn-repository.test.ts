@@ -8,7 +8,7 @@ import { runGit } from '../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolCallContext } from '../tools/agent-tool';
-import { createCommandEnvironment } from '../tools/command-environment';
+import { createAgentCommandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
@@ -126,7 +126,7 @@ it('git uses the application’s author name and email address if the repository
     'commit -q --allow-empty -m "Show user.name first" && git log -1 --format="%an %ae %cn %ce"';
   const run = async (command: string, { repository } = knowing) => {
     const settings = await repository.createGitEnvironment(command, shop, signal);
-    const env = createCommandEnvironment(process.env, '', settings);
+    const env = createAgentCommandEnvironment(process.env, '', settings);
     const { stdout } = await runProgram('sh', ['-c', command], { cwd: shop, env });
     return stdout.toString().trim();
   };
@@ -168,7 +168,7 @@ it('git finds the project’s hooks in a worktree', async () => {
   await git('config', 'core.hooksPath', '.git/own');
   const { repository } = createTurnRepository(() => ({}));
   const settings = await repository.createGitEnvironment('npm run release', chat, signal);
-  const env = createCommandEnvironment(process.env, '', settings);
+  const env = createAgentCommandEnvironment(process.env, '', settings);
   const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
 });
@@ -190,7 +190,7 @@ it('git can restore files in a worktree with submodules, even if the setting sub
   expect(made.code, made.stderr.toString()).toBe(0);
   const { repository } = createTurnRepository(() => ({}));
   const settings = await repository.createGitEnvironment('git restore .', chat, signal);
-  const env = createCommandEnvironment(process.env, '', settings);
+  const env = createAgentCommandEnvironment(process.env, '', settings);
   expect(await runProgram('git', ['restore', '.'], { cwd: chat, env })).toMatchObject({ code: 0 });
   expect(await readFile(join(chat, 'page'), 'utf8')).toBe('begun\n');
 });

@@ -5,8 +5,8 @@ import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import {
+  getFsyncSettingsNotSetByUser,
   getHookPathSettings,
-  getMissingFsyncSettings,
   type IdentityPart,
   isChatWorktree,
   withGitSettings,
@@ -211,7 +211,7 @@ export class TurnRepository {
       this.createSignInEnvironment(command, signal),
       findMissingGitIdentityParts(command, folder),
       getHookPathSettings(folder, getGitPath()),
-      getMissingFsyncSettings(folder, getGitPath()),
+      getFsyncSettingsNotSetByUser(folder, getGitPath()),
     ]);
     if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
     const identity = missing.length > 0 && (await this.#identity);

@@ -9,11 +9,11 @@ import {
   findCheckoutProblem,
   isCollaboratorWorktree,
 } from '../../../base/node/git';
-import type { HidingRule } from '../../../base/node/hidden-file';
+import type { FileHidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { RequestingCollaborator } from './turn-collaborator';
+import type { TurnRequester } from './turn-collaborator';
 
 /** How long to wait for a response from the desktop. The slowest response takes less time than this. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -112,7 +112,7 @@ export class WorkingFolder {
    * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
    * no folder of its own yet.
    */
-  getReadableFolder(guest: RequestingCollaborator | null): string | null {
+  getReadableFolder(guest: TurnRequester | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
@@ -136,7 +136,7 @@ export class WorkingFolder {
   }
 
   async prepareForGuest(
-    guest: RequestingCollaborator,
+    guest: TurnRequester,
     signal: AbortSignal,
     progress: (text: string) => void,
   ): Promise<string> {
@@ -144,7 +144,7 @@ export class WorkingFolder {
   }
 
   /** Returns the rule that hides the host's private files from collaborators. */
-  async getHidingRule(): Promise<HidingRule> {
+  async getHidingRule(): Promise<FileHidingRule> {
     const worktreeKind = (await isCollaboratorWorktree(this.folder))
       ? 'guest_worktree'
       : 'chat_worktree';
@@ -158,7 +158,7 @@ export class WorkingFolder {
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: RequestingCollaborator | null,
+    guest: TurnRequester | null,
   ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
@@ -176,7 +176,7 @@ export class WorkingFolder {
   async #requestFolder(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: RequestingCollaborator | null,
+    guest: TurnRequester | null,
   ): Promise<string> {
     const startedAt = Date.now();
     const noteTimer = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
@@ -194,10 +194,7 @@ export class WorkingFolder {
     }
   }
 
-  async #askDesktop(
-    signal: AbortSignal,
-    guest: RequestingCollaborator | null,
-  ): Promise<DesktopAnswer> {
+  async #askDesktop(signal: AbortSignal, guest: TurnRequester | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -219,7 +216,7 @@ export class WorkingFolder {
 
   async #moveTo(
     { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
-    guest: RequestingCollaborator | null,
+    guest: TurnRequester | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder)

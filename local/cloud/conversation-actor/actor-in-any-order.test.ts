@@ -4,10 +4,10 @@ import { openDatabase } from '../tables/open-database';
 import {
   type ActorEvent,
   type ActorState,
-  applyActorEvent,
+  computeNextConversationStep,
   createInitialActorState,
-  isControlCommand,
-  summarizeActorState,
+  isCancelOrInterruptCommand,
+  summarizeCommandQueue,
 } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
 import { checkpoint, TRANSCRIPT_END } from './projections';
@@ -62,14 +62,17 @@ function createWorld(mayLoseRuntime: boolean) {
 
   function take(event: ActorEvent) {
     clock += 1;
-    const before = summarizeActorState(state);
-    const step = applyActorEvent(state, event, { now: clock, hostReachable: connected });
+    const before = summarizeCommandQueue(state);
+    const step = computeNextConversationStep(state, event, {
+      now: clock,
+      hostReachable: connected,
+    });
     state = step.state;
-    const after = summarizeActorState(state);
+    const after = summarizeCommandQueue(state);
     store.save(step, new Date(clock).toISOString());
     expect(store.load('c1')).toEqual(state);
 
-    const shown = step.changed.filter((record) => !isControlCommand(record.command));
+    const shown = step.changed.filter((record) => !isCancelOrInterruptCommand(record.command));
     if (shown.length > 0) expect(after.revision).toBeGreaterThan(before.revision);
     // Subscribers can only notice a change if it increases the revision.
     if (after.revision <= before.revision) expect(after).toEqual(before);

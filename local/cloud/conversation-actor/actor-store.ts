@@ -1,12 +1,12 @@
 import type Database from 'libsql';
-import { cacheJsonOfUnchangingValue, stringifyUsingCachedJson } from '../json-cache';
+import { cacheJsonAndReturnValue, stringifyUsingCachedJson } from '../json-cache';
 import { createSqlStatementFactory } from '../statements';
 import {
   type ActorState,
   type ActorStep,
   compareWaitingCommands,
   createInitialActorState,
-  isControlCommand,
+  isCancelOrInterruptCommand,
   isUserPrompt,
 } from './actor';
 import { answerText } from './answer-text';
@@ -129,7 +129,7 @@ export function createActorStore(database: Database.Database) {
           record.actor_sequence,
           record.execution_sequence,
           record.state,
-          isControlCommand(record.command) ? 0 : 1,
+          isCancelOrInterruptCommand(record.command) ? 0 : 1,
           record.delivered_to_command_id,
           record.user_message_id,
           record.assistant_message_id,
@@ -137,9 +137,9 @@ export function createActorStore(database: Database.Database) {
           snapshot ? answerText(snapshot.units) : null,
           stringifyUsingCachedJson({
             ...rest,
-            command: cacheJsonOfUnchangingValue(record.command),
+            command: cacheJsonAndReturnValue(record.command),
           }),
-          snapshot ? stringifyUsingCachedJson(cacheJsonOfUnchangingValue(snapshot)) : null,
+          snapshot ? stringifyUsingCachedJson(cacheJsonAndReturnValue(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

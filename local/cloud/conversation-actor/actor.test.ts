@@ -4,9 +4,9 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  applyActorEvent,
+  computeNextConversationStep,
   createInitialActorState,
-  summarizeActorState,
+  summarizeCommandQueue,
 } from './actor';
 import type { CommandRecord } from './records';
 
@@ -18,7 +18,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
   const actor = {
     around,
     get control() {
-      return summarizeActorState(state);
+      return summarizeCommandQueue(state);
     },
     record(id: string): CommandRecord {
       const record = records.get(id);
@@ -26,7 +26,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
       return record;
     },
     on(event: ActorEvent): ActorStep {
-      const step = applyActorEvent(state, event, around);
+      const step = computeNextConversationStep(state, event, around);
       state = step.state;
       for (const record of step.changed) records.set(record.command.command_id, record);
       return step;

@@ -104,16 +104,17 @@ export function getConversationPhase(state: ActorState): ActorPhase {
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function summarizeActorState(state: ActorState): ActorControl {
+export function summarizeCommandQueue(conversationState: ActorState): ActorControl {
   return {
     protocol_version: 1,
-    conversation_id: state.conversationId,
-    revision: state.revision,
-    phase: getConversationPhase(state),
-    active_command_id: state.active?.command.command_id ?? null,
-    pending_command_ids: state.waiting.map((record) => record.command.command_id),
+    conversation_id: conversationState.conversationId,
+    revision: conversationState.revision,
+    phase: getConversationPhase(conversationState),
+    active_command_id: conversationState.active?.command.command_id ?? null,
+    pending_command_ids: conversationState.waiting.map((record) => record.command.command_id),
     reserved_interrupt_command_id:
-      state.waiting.find((record) => record.interrupt_reserved)?.command.command_id ?? null,
+      conversationState.waiting.find((record) => record.interrupt_reserved)?.command.command_id ??
+      null,
   };
 }
 
@@ -130,7 +131,7 @@ export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): numb
   return a.actor_sequence - b.actor_sequence;
 }
 
-export const isControlCommand = (command: ConversationCommand) =>
+export const isCancelOrInterruptCommand = (command: ConversationCommand) =>
   command.kind === 'cancel' || command.kind === 'promote_interrupt';
 
 /**
@@ -138,7 +139,7 @@ export const isControlCommand = (command: ConversationCommand) =>
  * as the results of subagents.
  */
 export const isUserPrompt = (command: ConversationCommand) =>
-  !isControlCommand(command) && command.metadata.actor_origin === undefined;
+  !isCancelOrInterruptCommand(command) && command.metadata.actor_origin === undefined;
 
 const FINAL_STATES = {
   completed: 'processed',
@@ -227,7 +228,7 @@ class Step {
       this.active?.command.command_id !== this.before.active?.command.command_id ||
       this.stopping !== this.before.stopping ||
       this.waiting !== this.before.waiting;
-    const hasPromptChanged = changed.some((record) => !isControlCommand(record.command));
+    const hasPromptChanged = changed.some((record) => !isCancelOrInterruptCommand(record.command));
     const acceptedId = this.accepted?.command.command_id;
     return {
       state: {
@@ -362,7 +363,7 @@ type CommandEvent = Extract<ActorEvent, { type: 'command' }>;
  */
 function createCommandRecord(event: CommandEvent, sequence: number): CommandRecord {
   const { command } = event;
-  const isControl = isControlCommand(command);
+  const isControl = isCancelOrInterruptCommand(command);
   return {
     command,
     actor_sequence: sequence,
@@ -574,12 +575,12 @@ function cancelPromptsOfAuthor(step: Step, authorId: string | null): void {
 /**
  * Computes the next step of a conversation actor: the new state, the records to store, and the orders for the runtime.
  */
-export function applyActorEvent(
-  state: ActorState,
+export function computeNextConversationStep(
+  conversationState: ActorState,
   event: ActorEvent,
   conditions: StepConditions,
 ): ActorStep {
-  const step = new Step(state, conditions);
+  const step = new Step(conversationState, conditions);
   switch (event.type) {
     case 'command':
       acceptCommand(step, event);

@@ -15,7 +15,7 @@ export interface ConversationHost {
 }
 
 /** Lets the conversation actors read and change the records of conversations. */
-export interface ConversationRecordAccess {
+export interface ConversationDirectory {
   host(conversationId: string): ConversationHost | null;
   /**
    * Returns the ID of the conversation whose agent has started this subagent, or null if the conversation isn't a

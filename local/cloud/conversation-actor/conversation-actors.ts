@@ -5,11 +5,7 @@ import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
 import { createCancelCommand } from './cancel-command';
-import type {
-  ConversationActivity,
-  ConversationActors,
-  ConversationRecordAccess,
-} from './contract';
+import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { createConversationNotifier } from './conversation-notifier';
 import { registerMessageRoutes } from './message-routes';
 import { hasPermissionRequest } from './permission-requests';
@@ -18,11 +14,11 @@ import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
 import { createRuntimeAssignerForConversations } from './runtime-assignments';
 import { createHandlerForMessagesFromRuntimes } from './runtime-messages';
-import { createAgentTurnController, sendStopOrder } from './runtime-orders';
+import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
 import { type ConnectedRuntime, createRuntimeSessionManager } from './runtime-sessions';
-import { type BatchOutcome, runConversationStepsInOneTransaction } from './step-batch';
+import { type BatchOutcome, runQueuedStepsInOneTransaction } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { chooseTurnAuthorId } from './turn-author';
+import { getLastCollaboratorOrHostId } from './turn-author';
 
 export interface ActorTiming {
   /** How long a turn waits for its disconnected runtime before the turn counts as lost. */
@@ -38,7 +34,7 @@ function matchesProof(proof: string) {
 
 export function createConversationActors(
   context: CloudContext,
-  directory: ConversationRecordAccess,
+  directory: ConversationDirectory,
   timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
 ): ConversationActors {
   const store = createActorStore(context.database);
@@ -51,7 +47,7 @@ export function createConversationActors(
     place: serving.placeOf(conversationId),
   });
   const steps = createStepQueue(
-    (batch) => runConversationStepsInOneTransaction(context, store, readStanding, batch),
+    (batch) => runQueuedStepsInOneTransaction(context, store, readStanding, batch),
     (outcomes) => {
       for (const { state, runtime } of outcomes) {
         states.set(state.conversationId, state);
@@ -64,7 +60,7 @@ export function createConversationActors(
       }
     },
   );
-  const orders = createAgentTurnController(
+  const orders = createRuntimeOrderSender(
     store,
     directory.parent,
     (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,
@@ -182,7 +178,7 @@ export function createConversationActors(
           context,
           store,
           directory,
-          stateOf,
+          getActorState: stateOf,
           accept,
           recoverHost,
           activity,
@@ -213,7 +209,7 @@ export function createConversationActors(
     },
     authorOfTurn(conversationId, turnId) {
       const authorIds = store.authorsOf(conversationId, turnId);
-      return chooseTurnAuthorId(authorIds, directory.host(conversationId)?.userId ?? '');
+      return getLastCollaboratorOrHostId(authorIds, directory.host(conversationId)?.userId ?? '');
     },
     onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {

@@ -3,7 +3,7 @@ import type { TurnReport } from '../../runtime-link';
 import {
   type ActorEvent,
   type ActorState,
-  applyActorEvent,
+  computeNextConversationStep,
   createInitialActorState,
 } from './actor';
 import { createConversationNotifier } from './conversation-notifier';
@@ -36,7 +36,7 @@ function watch() {
   let state: ActorState = createInitialActorState('c1');
   function on(event: ActorEvent): void {
     const before = state;
-    const step = applyActorEvent(before, event, { now: 0, hostReachable: true });
+    const step = computeNextConversationStep(before, event, { now: 0, hostReachable: true });
     state = step.state;
     const changed = new Map(step.changed.map((record) => [record.command.command_id, record]));
     watchers.tell({ before, state, changed });

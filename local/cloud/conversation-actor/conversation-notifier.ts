@@ -1,7 +1,7 @@
 import { stringifyUsingCachedJson } from '../json-cache';
 import type { CloudContext } from '../service-module';
-import { type ActorState, getConversationPhase, isControlCommand } from './actor';
-import type { ConversationRecordAccess } from './contract';
+import { type ActorState, getConversationPhase, isCancelOrInterruptCommand } from './actor';
+import type { ConversationDirectory } from './contract';
 import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
@@ -45,7 +45,7 @@ function isOnlyTurnProgress({ before, state, changed }: ConversationChange): boo
 /** Sends the changes of a conversation to its subscribers and to everyone who has it in the sidebar. */
 export function createConversationNotifier(
   context: Pick<CloudContext, 'publish'>,
-  directory: Pick<ConversationRecordAccess, 'audience'>,
+  directory: Pick<ConversationDirectory, 'audience'>,
 ) {
   /**
    * The conversations whose next update is delayed. Each has a timer for the end of the delay, and the changes to send
@@ -63,7 +63,9 @@ export function createConversationNotifier(
   function sendFrame(change: ConversationChange): void {
     const { before, state, changed } = change;
     const { conversationId, active } = state;
-    const commands = [...changed.values()].filter((record) => !isControlCommand(record.command));
+    const commands = [...changed.values()].filter(
+      (record) => !isCancelOrInterruptCommand(record.command),
+    );
     context.publish(
       `chat:conversation:${conversationId}`,
       createConversationUpdateMessage(before.revision, state, commands),

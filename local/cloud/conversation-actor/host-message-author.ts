@@ -3,7 +3,7 @@ import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
 import type { StoredCommand } from './transcript';
-import { chooseTurnAuthorId } from './turn-author';
+import { getLastCollaboratorOrHostId } from './turn-author';
 
 /** Matches the IDs of messages that are sent when the user has entered environment variables for an agent. */
 const VALUES_ENTERED_ID = /^env-resumption:/;
@@ -49,15 +49,15 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user who counts as the message's author. If the host clicks a suggestion, this is the user
  * whose prompt led to the suggestion.
  */
-export function findIdOfUserForWhomHostSentMessage(
+export function getEffectiveMessageAuthorId(
   store: ActorStore,
-  message: ConversationCommand,
+  messageFromHost: ConversationCommand,
   hostId: string,
 ): string {
-  const { conversation_id, command_id } = message;
+  const { conversation_id, command_id } = messageFromHost;
   const turnId = VALUES_ENTERED_ID.test(command_id)
     ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
-    : findSuggestingTurnId(store, message);
+    : findSuggestingTurnId(store, messageFromHost);
   if (!turnId) return hostId;
-  return chooseTurnAuthorId(store.authorsOf(conversation_id, turnId), hostId);
+  return getLastCollaboratorOrHostId(store.authorsOf(conversation_id, turnId), hostId);
 }

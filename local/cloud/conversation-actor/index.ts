@@ -2,8 +2,8 @@ export { createCancelCommand } from './cancel-command';
 export type {
   ConversationActivity,
   ConversationActors,
+  ConversationDirectory,
   ConversationHost,
-  ConversationRecordAccess,
   RuntimeSession,
 } from './contract';
 export { createConversationActors } from './conversation-actors';

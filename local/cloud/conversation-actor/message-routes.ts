@@ -34,7 +34,7 @@ function messagesOf({ command, snapshot, ...record }: CommandRecord) {
 /** Registers the endpoints that return a conversation's prompts and answers as single messages. */
 export function registerMessageRoutes(
   app: Hono<CloudEnvironment>,
-  { context, store, stateOf }: ActorRouteServices,
+  { context, store, getActorState }: ActorRouteServices,
 ): void {
   app.get('/chat/conversations/:id/messages', (c) => {
     const { id } = requireParticipant(context, c);
@@ -56,7 +56,12 @@ export function registerMessageRoutes(
       before: readPageSizeFromQuery(c, 'before', 20),
       after: readPageSizeFromQuery(c, 'after', 20),
     };
-    const window = serializeTurnsAroundMessage(store, stateOf(id), c.req.param('message'), counts);
+    const window = serializeTurnsAroundMessage(
+      store,
+      getActorState(id),
+      c.req.param('message'),
+      counts,
+    );
     if (!window) throw messageNotFound();
     return respondWithJsonText(c, window);
   });

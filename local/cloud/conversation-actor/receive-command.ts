@@ -56,7 +56,7 @@ export async function storeConversationCommandOnce(
   stepQueue: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
-  prepareNewConversation?: () => StoreConversation,
+  prepareToStoreNewConversation?: () => StoreConversation,
 ): Promise<CommandReceipt> {
   const { conversation_id, command_id, kind, target_command_id } = command;
   const findRecord = (commandId: string) => {
@@ -64,7 +64,7 @@ export async function storeConversationCommandOnce(
     return stored && parseStoredCommand(stored);
   };
   const result = await stepQueue.submit(conversation_id, ({ host }) => {
-    if (!host && !prepareNewConversation)
+    if (!host && !prepareToStoreNewConversation)
       throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
     const knownRecord = findRecord(command_id);
     if (!knownRecord && store.isCanceled(conversation_id, command_id)) {
@@ -76,7 +76,7 @@ export async function storeConversationCommandOnce(
     }
     const isCancelCommand = kind === 'cancel' && target_command_id !== undefined;
     const target = isCancelCommand ? findRecord(target_command_id) : null;
-    const storeConversation = knownRecord ? undefined : prepareNewConversation?.();
+    const storeConversation = knownRecord ? undefined : prepareToStoreNewConversation?.();
     return decideCommand(command, knownRecord, target, storeConversation);
   });
   if ('known' in result) return { duplicate: true, record: result.known };

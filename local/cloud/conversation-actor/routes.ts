@@ -6,8 +6,8 @@ import { requireParticipant } from '../request-checks';
 import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
-import type { ConversationActivity, ConversationRecordAccess } from './contract';
-import { findIdOfUserForWhomHostSentMessage } from './host-message-author';
+import type { ConversationActivity, ConversationDirectory } from './contract';
+import { getEffectiveMessageAuthorId } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
 import { checkpoint, serializeConversationCommandsById, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
@@ -16,8 +16,8 @@ import { createRetryCommand, type RetriedTurn } from './retry-command';
 export interface ActorRouteServices {
   context: CloudContext;
   store: ActorStore;
-  directory: ConversationRecordAccess;
-  stateOf(conversationId: string): ActorState;
+  directory: ConversationDirectory;
+  getActorState(conversationId: string): ActorState;
   accept(command: ConversationCommand): Promise<{ duplicate: boolean; record: CommandRecord }>;
   recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
   activity(conversationId: string): ConversationActivity;
@@ -59,7 +59,7 @@ export function registerActorRoutes(
   app: Hono<CloudEnvironment>,
   services: ActorRouteServices,
 ): void {
-  const { context, store, directory, stateOf } = services;
+  const { context, store, directory, getActorState: stateOf } = services;
 
   const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
 
@@ -122,9 +122,7 @@ export function registerActorRoutes(
         : {
             ...received,
             author_id:
-              userId === hostId
-                ? findIdOfUserForWhomHostSentMessage(store, received, hostId)
-                : userId,
+              userId === hostId ? getEffectiveMessageAuthorId(store, received, hostId) : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;

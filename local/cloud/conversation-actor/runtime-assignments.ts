@@ -1,5 +1,5 @@
 import type { ActorEvent, ActorState } from './actor';
-import type { ConversationHost, ConversationRecordAccess } from './contract';
+import type { ConversationDirectory, ConversationHost } from './contract';
 import { sendStopOrder } from './runtime-orders';
 import type { ConnectedRuntime, RuntimeSessionManager } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
@@ -17,7 +17,7 @@ export interface HostConnection {
 export interface RuntimeAssignmentOptions {
   /** The conversations with a running turn or waiting prompts. */
   atWork: string[];
-  directory: Pick<ConversationRecordAccess, 'host'>;
+  directory: Pick<ConversationDirectory, 'host'>;
   runtimes: Pick<RuntimeSessionManager, 'find' | 'of'>;
   steps: StepQueue;
   stateOf(conversationId: string): ActorState;

@@ -24,19 +24,19 @@ export function sendStopOrder(
  * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
  * time.
  */
-export function createAgentTurnController(
+export function createRuntimeOrderSender(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   getParentConversationId: (conversationId: string) => string | null,
   isParticipant: (userId: string, conversationId: string) => boolean,
   stopTimeoutMs: number,
-  onStopOverdue: (conversationId: string, commandId: string) => void,
+  onStopTimeout: (conversationId: string, commandId: string) => void,
 ) {
   const stopTimers = new Set<NodeJS.Timeout>();
 
   function startStopTimer(conversationId: string, commandId: string): void {
     const timer = setTimeout(() => {
       stopTimers.delete(timer);
-      onStopOverdue(conversationId, commandId);
+      onStopTimeout(conversationId, commandId);
     }, stopTimeoutMs);
     stopTimers.add(timer);
   }

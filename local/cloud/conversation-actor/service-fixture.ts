@@ -10,7 +10,7 @@ import type Database from 'libsql';
 import type { ConversationCommand, OpenTurn } from '../../runtime-link';
 import { createErrorResponse } from '../error-response';
 import { createRealtimeServer } from '../realtime';
-import { receiveBody } from '../request-body';
+import { readWholeBodyBeforeRoutes } from '../request-body';
 import { requireAccessToken } from '../request-checks';
 import type { Caller, CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
 import { openDatabase } from '../tables/open-database';
@@ -93,7 +93,7 @@ export async function startTestActorService(
   );
   const app = new Hono<CloudEnvironment>();
   app.onError(createErrorResponse);
-  app.use(receiveBody);
+  app.use(readWholeBodyBeforeRoutes);
   app.use(requireAccessToken(context));
   let fixture: ServiceFixture;
   const modules = [

@@ -3,7 +3,7 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  applyActorEvent,
+  computeNextConversationStep,
   type RuntimeOrder,
 } from './actor';
 import type { ActorStore } from './actor-store';
@@ -22,7 +22,7 @@ export interface BatchOutcome extends ConversationChange, HostConnection {
   orders: RuntimeOrder[];
 }
 
-export interface StepJob {
+export interface QueuedStep {
   conversationId: string;
   decide(conversation: BatchOutcome): JobDecision;
   resolve(result: JobResult): void;
@@ -35,7 +35,7 @@ export interface StateBeforeBatch {
   place: HostConnection;
 }
 
-export interface StoredBatch {
+export interface StoredSteps {
   outcomes: BatchOutcome[];
   answers: (() => void)[];
 }
@@ -43,10 +43,10 @@ export interface StoredBatch {
 type ComputedJob =
   { known: CommandRecord } | { step: ActorStep; alongside?: (() => void) | undefined };
 
-function computeJob(job: StepJob, outcome: BatchOutcome, time: number): ComputedJob {
+function computeJob(job: QueuedStep, outcome: BatchOutcome, time: number): ComputedJob {
   const decision = job.decide(outcome);
   if ('known' in decision) return decision;
-  const step = applyActorEvent(outcome.state, decision.event, {
+  const step = computeNextConversationStep(outcome.state, decision.event, {
     now: time,
     hostReachable: outcome.hostReachable,
     isArchived: outcome.host?.isArchived ?? false,
@@ -58,21 +58,21 @@ function computeJob(job: StepJob, outcome: BatchOutcome, time: number): Computed
  * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, throws an
  * error and stores nothing.
  */
-export function runConversationStepsInOneTransaction(
+export function runQueuedStepsInOneTransaction(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
   readConversationState: (conversationId: string) => StateBeforeBatch,
-  stepJobs: StepJob[],
-): StoredBatch {
+  queuedSteps: QueuedStep[],
+): StoredSteps {
   const outcomes = new Map<string, BatchOutcome>();
-  const answers: StoredBatch['answers'] = [];
+  const answers: StoredSteps['answers'] = [];
 
   function createOutcome(conversationId: string): BatchOutcome {
     const { state, place } = readConversationState(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
-  function runJob(job: StepJob): void {
+  function runJob(job: QueuedStep): void {
     const outcome = outcomes.get(job.conversationId) ?? createOutcome(job.conversationId);
     const time = now();
     let computed: ComputedJob;
@@ -102,7 +102,7 @@ export function runConversationStepsInOneTransaction(
 
   try {
     database.exec('BEGIN IMMEDIATE');
-    for (const job of stepJobs) runJob(job);
+    for (const job of queuedSteps) runJob(job);
     database.exec('COMMIT');
   } catch (error) {
     if (database.inTransaction) database.exec('ROLLBACK');

@@ -1,7 +1,7 @@
 import { CloudError } from '../service-module';
 import type { ActorEvent } from './actor';
 import type { ConnectedRuntime } from './runtime-sessions';
-import type { BatchOutcome, JobResult, StepJob, StoredBatch } from './step-batch';
+import type { BatchOutcome, JobResult, QueuedStep, StoredSteps } from './step-batch';
 
 /** How long to wait for further commands, so that they can be stored together. */
 const GATHER_MS = 2;
@@ -15,10 +15,10 @@ function logFailure(error: unknown): void {
  * step was stored.
  */
 export function createStepQueue(
-  storeBatch: (batch: StepJob[]) => StoredBatch,
+  storeBatch: (batch: QueuedStep[]) => StoredSteps,
   onStored: (outcomes: BatchOutcome[]) => void,
 ) {
-  let jobs: StepJob[] = [];
+  let jobs: QueuedStep[] = [];
   let closed = false;
   let lastStored = 0;
 
@@ -27,7 +27,7 @@ export function createStepQueue(
     const batch = jobs;
     jobs = [];
     if (batch.length === 0) return;
-    let stored: StoredBatch;
+    let stored: StoredSteps;
     try {
       stored = storeBatch(batch);
     } catch (error) {
@@ -40,7 +40,7 @@ export function createStepQueue(
     for (const answer of stored.answers) answer();
   }
 
-  function submit(conversationId: string, decide: StepJob['decide']): Promise<JobResult> {
+  function submit(conversationId: string, decide: QueuedStep['decide']): Promise<JobResult> {
     return new Promise((resolve, reject) => {
       if (closed) {
         reject(
@@ -69,7 +69,7 @@ export function createStepQueue(
     async submitFor(
       runtime: ConnectedRuntime,
       conversationId: string,
-      decide: StepJob['decide'],
+      decide: QueuedStep['decide'],
     ): Promise<boolean> {
       try {
         await submit(conversationId, decide);

@@ -1,14 +1,14 @@
-import type { ConversationRecordAccess } from '../conversation-actor';
+import type { ConversationDirectory } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-export function createAccessToConversationRecords(
+export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecordBuilder,
-): Omit<ConversationRecordAccess, 'restoreFromArchive'> {
+): Omit<ConversationDirectory, 'restoreFromArchive'> {
   /**
    * Returns the conversation that determines on which computer and in which checkout an agent works. For a subagent,
    * this is the parent conversation.

@@ -109,7 +109,7 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
  * Adds files that an app has created at its first start to the record of built files. Leaves out files that may contain
  * visitors' data: only built code and files that are the same in the former version are added.
  */
-export async function addFilesFromFirstAppStartToBuildRecord(
+export async function recordFilesBuiltAtFirstStart(
   appVersionFolder: string,
   previousAppVersionFolder: string | null,
 ): Promise<void> {

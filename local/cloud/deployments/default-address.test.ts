@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { adviseOnDevelopmentAddress } from './default-address';
+import { adviseToReplaceLocalhostAddress } from './default-address';
 
 const LISTEN = 'app.listen(Number(process.env.PORT ?? 3000));';
 
@@ -24,7 +24,7 @@ it.each([
     );
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     execFileSync('git', ['add', '.'], { cwd: folder });
-    const advice = await adviseOnDevelopmentAddress(
+    const advice = await adviseToReplaceLocalhostAddress(
       folder,
       variables,
       'http://links.localhost:21234',

@@ -10,13 +10,13 @@ const EXCLUSIONS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}
  * Advises the user to set a variable whose default is the app's address during development, as in `BASE_URL ??
  * 'http://localhost:3000'`. The check of the first page can't find this, because many apps write such links only later.
  */
-export async function adviseOnDevelopmentAddress(
-  folder: string,
-  variables: Readonly<Record<string, string>>,
-  liveAddress: string,
+export async function adviseToReplaceLocalhostAddress(
+  appFolder: string,
+  appVariables: Readonly<Record<string, string>>,
+  publicAddress: string,
 ): Promise<string | null> {
   const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...EXCLUSIONS];
-  const { stdout } = await runCommand(getCloudServiceGitPath(), args, folder);
+  const { stdout } = await runCommand(getCloudServiceGitPath(), args, appFolder);
   const ownPorts: string[] = [];
   const defaultAddresses: { variable: string; port: string }[] = [];
   for (const line of stdout.split('\n')) {
@@ -27,8 +27,8 @@ export async function adviseOnDevelopmentAddress(
   }
 
   const ownAddress = defaultAddresses.find(
-    ({ variable, port }) => ownPorts.includes(port) && !variables[variable],
+    ({ variable, port }) => ownPorts.includes(port) && !appVariables[variable],
   );
   if (!ownAddress) return null;
-  return `The app uses http://localhost:${ownAddress.port} as its own address. Add the variable ${ownAddress.variable} with the value ${liveAddress}, and publish again.`;
+  return `The app uses http://localhost:${ownAddress.port} as its own address. Add the variable ${ownAddress.variable} with the value ${publicAddress}, and publish again.`;
 }

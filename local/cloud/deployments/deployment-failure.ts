@@ -3,7 +3,7 @@ import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { EMPTY_PAGE } from './first-page-check';
-import { adviseOnMissingBuild, getAdviceAboutUnpublishedFile } from './missing-file';
+import { adviseOnMissingBuild, adviseOnMissingFileError } from './missing-file';
 import { adviseOnMissingVariables } from './missing-values';
 import { getAdviceToInstallNewerNode } from './newer-node-advice';
 
@@ -69,7 +69,7 @@ async function findAdvice(
   return (
     (await adviseOnMissingBuild(folder, endOfLog)) ??
     (await adviseOnNodeVersion(failed)) ??
-    (await getAdviceAboutUnpublishedFile(folder, endOfLog)) ??
+    (await adviseOnMissingFileError(folder, endOfLog)) ??
     (await adviseOnMissingVariables(folder, endOfLog, given))
   );
 }

@@ -7,13 +7,13 @@ import type { AppOutputStore } from './app-output';
 import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildAppVersion } from './build-version';
 import {
-  addFilesFromFirstAppStartToBuildRecord,
   findBuiltFiles,
   getBuiltProjectFiles,
   recordBuiltFiles,
+  recordFilesBuiltAtFirstStart,
 } from './built-files';
 import type { createRepositoryFinder } from './commit-source';
-import { adviseOnDevelopmentAddress } from './default-address';
+import { adviseToReplaceLocalhostAddress } from './default-address';
 import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
@@ -22,7 +22,7 @@ import { getAdviceAboutHttpsOnlySessionCookies } from './lost-session-advice';
 import { replacePublishedVersion } from './replace-version';
 import { RunLog } from './run-log';
 import { type Site, startAppVersion } from './site';
-import { adviseOnUnpublishedServer } from './unstarted-server';
+import { adviseIfOnlyPagesArePublished } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolderManager } from './version-folders';
 
@@ -128,13 +128,13 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
     async function checkVersion(site: Site, limit: AbortSignal): Promise<void> {
       await enterStage('verifying');
-      await addFilesFromFirstAppStartToBuildRecord(version, former && folders.of(former.id));
+      await recordFilesBuiltAtFirstStart(version, former && folders.of(former.id));
       const files = getProjectFiles(version);
       const remarks = [
         await firstPage.check(site, files, limit),
         await getAdviceAboutHttpsOnlySessionCookies(version),
-        await adviseOnDevelopmentAddress(version, started.variables, `http://${host}`),
-        await adviseOnUnpublishedServer(site, files, await getBuiltProjectFiles(version)),
+        await adviseToReplaceLocalhostAddress(version, started.variables, `http://${host}`),
+        await adviseIfOnlyPagesArePublished(site, files, await getBuiltProjectFiles(version)),
       ];
       missing = remarks.filter(Boolean).join(' ') || null;
     }

@@ -26,7 +26,7 @@ import { startAppVersion } from './site';
 import { createAppSubdomain, getAppSubdomain } from './site-label';
 import { createCommandRunnerForPublishedApps } from './version-commands';
 import { createFolderManagerForPublishedApps } from './version-folders';
-import { createDetectorForLoadedApplicationWindow } from './window-requests';
+import { createWindowLoadDetector } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;
@@ -72,7 +72,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
-  const requests = createDetectorForLoadedApplicationWindow();
+  const requests = createWindowLoadDetector();
   const output = createAppOutputStore(folders.of);
   const sites = createAppRunner({
     store,

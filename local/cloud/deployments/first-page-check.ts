@@ -31,7 +31,7 @@ const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 export async function startBrowserToCheckFirstPage(appHost: string, profileFolder: string) {
   const address = new URL(`http://${appHost}/`);
   const proxy = createServer();
-  const stopAnswering = () => void proxy.removeAllListeners('request');
+  const blockRequests = () => void proxy.removeAllListeners('request');
   // Refuses WebSockets, because a page could change data through them.
   proxy.on('upgrade', (_request, socket) => socket.destroy());
   await once(proxy.listen(0, LOOPBACK_ADDRESS), 'listening');
@@ -75,7 +75,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
       }
 
       const visit = await attempt(async () =>
-        findPageProblems(await opening, address, stopAnswering),
+        findPageProblems(await opening, address, blockRequests),
       );
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);

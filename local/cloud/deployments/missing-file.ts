@@ -50,7 +50,7 @@ async function findMissingPart(root: string, path: string): Promise<string | nul
 }
 
 /** Advises the user if an app ended because it needs a file or folder that wasn't published. */
-export async function getAdviceAboutUnpublishedFile(
+export async function adviseOnMissingFileError(
   appFolder: string,
   appLog: string,
 ): Promise<string | null> {

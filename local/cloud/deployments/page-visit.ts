@@ -34,7 +34,7 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
 }
 
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
-export async function findPageProblems(tab: ProtocolSession, page: URL, stopAnswering: () => void) {
+export async function findPageProblems(tab: ProtocolSession, page: URL, blockRequests: () => void) {
   const visit = {
     pathname: '/',
     status: 0,
@@ -84,7 +84,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, stopAnsw
     await wait(50);
     state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
-  stopAnswering();
+  blockRequests();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
   await evaluate(CLICK_BUTTONS);
   await wait(CLICK_MS);

@@ -39,7 +39,7 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
-export function isSecretOrServerFile(fileName: string): boolean {
+export function isPrivateFileName(fileName: string): boolean {
   const path = fileName.replace(APPENDED, '');
   return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || couldCommittedFileContainSecrets(path);
 }
@@ -63,7 +63,7 @@ const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
 /** Decides which files of a folder visitors may not read: secrets, and the code and data of servers. */
-export function createPrivateFileCheck(
+export function createVisitorAccessRules(
   appFolder: string,
   isBuiltFile: ProjectFiles['has'],
   startScript = '',
@@ -148,4 +148,4 @@ export function createPrivateFileCheck(
   return { root: appFolder, isPrivate, serverParts };
 }
 
-export type PrivateFileCheck = ReturnType<typeof createPrivateFileCheck>;
+export type VisitorAccessRules = ReturnType<typeof createVisitorAccessRules>;

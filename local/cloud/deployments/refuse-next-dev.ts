@@ -4,7 +4,7 @@ import { createPreviewProcessManager } from '../../../base/node/system/create-op
 
 const system = createPreviewProcessManager();
 
-export async function assertAppDoesNotRunNextDevServer(
+export async function assertPublishedAppDoesNotRunNextDev(
   appProcessId: number | undefined,
 ): Promise<void> {
   const tree = appProcessId

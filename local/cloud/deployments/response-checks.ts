@@ -4,8 +4,8 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import type { PrivateFileCheck } from './private-files';
-import { HIDDEN_PATH, isSecretOrServerFile, listFiles, normalizeFileName } from './private-files';
+import type { VisitorAccessRules } from './private-files';
+import { HIDDEN_PATH, isPrivateFileName, listFiles, normalizeFileName } from './private-files';
 
 /** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -25,7 +25,7 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
+async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
   // An empty string blocks every response, because every text starts with it.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
@@ -51,17 +51,16 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
 }
 
 /** Returns a function that checks whether a response contains a private file, or null if none is needed. */
-export async function createCheckForLeakedPrivateFiles(
+export async function createResponseCheckForPrivateFiles(
   requestUrl: string,
-  privateFiles: PrivateFileCheck,
+  privateFiles: VisitorAccessRules,
 ) {
   // File systems may record the time of a change up to 10 ms too early.
   const requestedAt = Date.now() - 20;
   const address = decode(requestUrl);
   const { files, names } = await privateFiles.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
-  if (!parts.some(isSecretOrServerFile) && !names.some((name) => address.includes(name)))
-    return null;
+  if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
   const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(requestUrl) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(privateFiles.isPrivate));

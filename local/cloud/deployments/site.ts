@@ -11,11 +11,11 @@ import { explainHowToPublish } from '../../../base/node/project/publishing-instr
 import { isProgramOnPortTrusted } from '../program-owner';
 import { getBuiltProjectFiles, readOrFindBuiltFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
-import { createPrivateFileCheck } from './private-files';
+import { createVisitorAccessRules } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
-import { assertAppDoesNotRunNextDevServer } from './refuse-next-dev';
+import { assertPublishedAppDoesNotRunNextDev } from './refuse-next-dev';
 import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createCheckForLeakedPrivateFiles } from './response-checks';
+import { createResponseCheckForPrivateFiles } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -100,19 +100,19 @@ async function startApp(
       if (loss) throw new Error(loss);
       await wait(CHECK_INTERVAL_MS, undefined, { signal });
     }
-    if (!options.wasLive) await assertAppDoesNotRunNextDevServer(app.pid);
+    if (!options.wasLive) await assertPublishedAppDoesNotRunNextDev(app.pid);
   } catch (error) {
     await app.end();
     throw error;
   }
-  const privateFiles = createPrivateFileCheck(folder, built.has, script);
+  const privateFiles = createVisitorAccessRules(folder, built.has, script);
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const check = await createCheckForLeakedPrivateFiles(request.url ?? '/', privateFiles);
+      const check = await createResponseCheckForPrivateFiles(request.url ?? '/', privateFiles);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
@@ -141,7 +141,7 @@ export async function startAppVersion(options: VersionStartOptions): Promise<Sit
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
   const isBuilt = (path: string) => built.has(join(app.pages, path));
-  const privateFiles = createPrivateFileCheck(pages, isBuilt);
+  const privateFiles = createVisitorAccessRules(pages, isBuilt);
   return {
     isStatic: true,
     answer: (request, response) => respondWithFile(pages, privateFiles, request, response),

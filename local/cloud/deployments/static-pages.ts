@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
-import { HIDDEN_PATH, type PrivateFileCheck } from './private-files';
+import { HIDDEN_PATH, type VisitorAccessRules } from './private-files';
 
 /** Returns the path of the requested file, or null if the address is invalid. */
 const getRequestedPath = (request: IncomingMessage): string | null => {
@@ -73,7 +73,7 @@ function sendText(response: ServerResponse, status: number, text: string): void 
 /** Responds to a request with a file of the version. */
 export async function respondWithFile(
   pagesFolder: string,
-  { isPrivate }: Pick<PrivateFileCheck, 'isPrivate'>,
+  { isPrivate }: Pick<VisitorAccessRules, 'isPrivate'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {

@@ -29,15 +29,15 @@ async function adviseOnJsonServer(
 }
 
 /** Advises the user if only the pages of a version are published, although the project also has a server. */
-export async function adviseOnUnpublishedServer(
+export async function adviseIfOnlyPagesArePublished(
   { isStatic }: Pick<Site, 'isStatic'>,
-  files: ProjectFiles,
+  projectFiles: ProjectFiles,
   builtFiles: ProjectFiles,
 ): Promise<string | null> {
   if (!isStatic) return null;
-  const server = await findServerOrServerlessFunction(files, builtFiles.has);
+  const server = await findServerOrServerlessFunction(projectFiles, builtFiles.has);
   const advice = server
-    ? await explainServerSetup(files, server, true)
-    : await adviseOnJsonServer(files, builtFiles);
+    ? await explainServerSetup(projectFiles, server, true)
+    : await adviseOnJsonServer(projectFiles, builtFiles);
   return advice && `Only the app’s pages are online, not its server. ${advice}`;
 }

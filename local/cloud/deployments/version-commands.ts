@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
-import { createVersionEnvironment } from './version-environment';
+import { createPublishedAppEnvironment } from './version-environment';
 
 export type OnOutput = (text: string, stream?: 'stdout' | 'stderr') => void;
 
@@ -27,9 +27,9 @@ export function createCommandRunnerForPublishedApps() {
     const { child, ended, end } = startScriptWithProcessCleanup(script, {
       shell: '/bin/sh',
       folder,
-      crashGuard: guard,
+      crashCleanup: guard,
       uniqueEnvironmentVariable: `${ID_VARIABLE}=${id}`,
-      env: { ...createVersionEnvironment(env ?? {}), [ID_VARIABLE]: id },
+      env: { ...createPublishedAppEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));
     for (const name of ['stdout', 'stderr'] as const) {

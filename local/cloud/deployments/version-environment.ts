@@ -1,4 +1,4 @@
-import { getNodeOptionsThatRestrictServerToCurrentUser } from '../../../base/node/visitor-guard';
+import { addAccessGuardToNodeOptions } from '../../../base/node/visitor-guard';
 
 /**
  * Matches the variables that published apps inherit from Vostrel's environment. Other variables may contain secrets.
@@ -7,17 +7,17 @@ const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
 
 /** Creates the environment in which the programs of a published version run. */
-export const createVersionEnvironment = (
-  versionVariables: NodeJS.ProcessEnv,
-  parentVariables: NodeJS.ProcessEnv = process.env,
+export const createPublishedAppEnvironment = (
+  appVariables: NodeJS.ProcessEnv,
+  serviceVariables: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
-  ...Object.fromEntries(Object.entries(parentVariables).filter(([name]) => INHERITED.test(name))),
+  ...Object.fromEntries(Object.entries(serviceVariables).filter(([name]) => INHERITED.test(name))),
   // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
-  ...versionVariables,
-  NODE_OPTIONS: getNodeOptionsThatRestrictServerToCurrentUser(
+  ...appVariables,
+  NODE_OPTIONS: addAccessGuardToNodeOptions(
     // Makes Node.js resolve “localhost” to the IPv4 address, where Vostrel expects the app.
     '--dns-result-order=ipv4first',
-    versionVariables.NODE_OPTIONS,
+    appVariables.NODE_OPTIONS,
   ),
 });

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, it, vi } from 'vitest';
-import { createDetectorForLoadedApplicationWindow } from './window-requests';
+import { createWindowLoadDetector } from './window-requests';
 
 afterEach(() => vi.useRealTimers());
 
@@ -16,7 +16,7 @@ it('the detector that waits for the application window to load ignores requests 
   server.close();
 
   vi.useFakeTimers({ toFake: ['performance'] });
-  const detector = createDetectorForLoadedApplicationWindow();
+  const detector = createWindowLoadDetector();
   for (const request of requests) detector.recordRequest(request);
   vi.advanceTimersByTime(10_000);
   let isLoaded = false;

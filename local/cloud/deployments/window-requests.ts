@@ -9,7 +9,7 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Finds out when the application's window has been loaded, by watching its requests. */
-export function createDetectorForLoadedApplicationWindow(): {
+export function createWindowLoadDetector(): {
   recordRequest(request: IncomingMessage): void;
   waitUntilLoaded(): Promise<void>;
 } {

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { listenOnPortFromLastStart } from '../stored-port';
+import { listenOnStoredPort } from '../stored-port';
 import { loadOrCreateCertificate } from './certificate';
 import type { GitRequestHandler } from './git-requests';
 import type { RepositoryStore } from './repositories';
@@ -26,7 +26,7 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
     });
     // There is no time limit, because the first push of a large project can take very long.
     newServer.requestTimeout = 0;
-    await listenOnPortFromLastStart(newServer, { folder: dataFolder, name: 'git-port' });
+    await listenOnStoredPort(newServer, { folder: dataFolder, name: 'git-port' });
     server = newServer;
     return { address: originOf(newServer), certificate };
   }

@@ -7,7 +7,7 @@ import {
   getVostrelGitRepositoryPath,
   isProjectId,
 } from '../../../base/common/vostrel-git-addresses';
-import { flushBranchesToDiskAfterGitCommand } from '../../../base/node/git';
+import { flushBranchesChangedByGitCommand } from '../../../base/node/git';
 import { getCloudServiceGitPath } from './host-git';
 import type { RepositoryStore } from './repositories';
 
@@ -111,11 +111,7 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       // Flushes the pushed commits to the disk before the client learns that the push has succeeded.
       if (!isAdvertisement && service === 'git-receive-pack') {
         const repositoryArguments = [`--git-dir=${repositories.pathOf(projectId)}`];
-        await flushBranchesToDiskAfterGitCommand(
-          repositories.folder,
-          startedAt,
-          repositoryArguments,
-        );
+        await flushBranchesChangedByGitCommand(repositories.folder, startedAt, repositoryArguments);
       }
       response.end();
     },

@@ -10,7 +10,7 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type {
   ConversationActors,
-  ConversationRecordAccess,
+  ConversationDirectory,
   RuntimeSession,
 } from '../conversation-actor';
 import { readBody } from '../request-body';
@@ -52,7 +52,7 @@ const SERVICE_FIELDS = [
 
 interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
-  directory: Pick<ConversationRecordAccess, 'checkout'>;
+  directory: Pick<ConversationDirectory, 'checkout'>;
   sources: ProjectSources;
   /** The folder for the message server's configuration. */
   folder: string;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import { readBody } from '../request-body';
-import { refuseOtherOsUsers, requireConfirmedOsUser } from '../request-checks';
+import { refuseOtherOsUsers, requireRequestFromCurrentOsUser } from '../request-checks';
 import { CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from './accounts';
 import { createExpiringStore } from './expiring-store';
@@ -137,7 +137,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
         const body = readBody(c, startSchema);
         // A web page has no access to the key, so it can't sign its request. Instead, the operating system must confirm
         // that the request comes from this user.
-        if (body.client_kind === 'web') await requireConfirmedOsUser(c);
+        if (body.client_kind === 'web') await requireRequestFromCurrentOsUser(c);
         else
           await requireOwnerSignature(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
         return c.json(startSignIn(body, null, c.req.header('Origin')));
@@ -157,7 +157,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
 
       if (options.developmentLogin) {
         app.post('/auth/dev-login', refuseOtherOsUsers, async (c) => {
-          await requireConfirmedOsUser(c);
+          await requireRequestFromCurrentOsUser(c);
           const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));

@@ -41,7 +41,7 @@ function stateIn({ available, state, merged }: Observation) {
  * Updates tasks after the state of their pull requests on GitHub has changed. The applications of the project's members
  * report these states.
  */
-export function createPullRequestReportHandler(
+export function createTaskUpdaterForPullRequests(
   { database }: Pick<CloudContext, 'database'>,
   store: TaskStore,
   board: TaskBoard,

@@ -11,7 +11,7 @@ import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
 import { findPullRequestToLink } from './pull-request-to-link';
-import { createPullRequestReportHandler, observations } from './reported-pull-requests';
+import { createTaskUpdaterForPullRequests, observations } from './reported-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
 import { textFields, validateTaskTexts } from './task-texts';
@@ -37,7 +37,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   const { database, now } = context;
   const store = createTaskStore(database, now);
   const board = createTaskBoard(context, projects, store);
-  const reconcile = createPullRequestReportHandler(context, store, board);
+  const reconcile = createTaskUpdaterForPullRequests(context, store, board);
   const hosted = createPullRequestStore(database, now);
   const { projectOf } = createProjectLookup(context, projects);
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, open, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { KeyedQueue } from '../../../base/common/keyed-queue';
-import { type PausableWork, runWithoutBlocking } from '../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlockingEventLoop } from '../../../base/common/pausable-work';
 
 interface Output {
   stdout: string;
@@ -86,7 +86,7 @@ export class SavedOutputs {
       const parent = await ownFolder(workspace, '.vostrel_tmp');
       const folder = await ownFolder(parent, 'repository-output');
       await writeFile(join(folder, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
-      const content = await runWithoutBlocking(contentOf(output));
+      const content = await runWithoutBlockingEventLoop(contentOf(output));
       await makeRoom(folder, content.length);
       const path = join(folder, `${randomUUID()}.json`);
       const file = await open(path, 'wx', 0o600);

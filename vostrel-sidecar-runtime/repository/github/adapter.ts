@@ -1,9 +1,6 @@
 import { isSameRepositoryName } from '../../../base/common/repository-name';
-import { createPullRequestOnce } from '../create-pull-request';
-import {
-  assertNewCommentHasReviewFindings,
-  assertReplacedCommentHasReviewFindings,
-} from '../findings-comment';
+import { createOrReusePullRequest } from '../create-pull-request';
+import { assertCommentMayBeReplaced, assertIsReviewFindingsComment } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import {
   createUntruncatedResult,
@@ -49,10 +46,10 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     return this.write(async () => {
       const { head, base } = input;
       const path = `${this.http.repositoryPath}/pulls`;
-      const { pr, created } = await createPullRequestOnce(input, {
+      const { pr, created } = await createOrReusePullRequest(input, {
         findOpen: () => this.findOpen(head, base),
         create: () => this.http.json(path, 'POST', { ...input, draft }),
-        readCreated: async (response) => {
+        readPullRequestFromResponse: async (response) => {
           const { pr_number } = normalizeRestPr(response, 'github', this.http.session.repositoryId);
           return (await this.readPullRequest(pr_number)).summary;
         },
@@ -124,7 +121,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   async writeFindings(number: number, body: string, commentId?: number): Promise<unknown> {
-    assertNewCommentHasReviewFindings(body);
+    assertIsReviewFindingsComment(body);
     const include_comments = commentId !== undefined;
     const { data } = await this.getPullRequest({ pr_number: number, include_comments });
     if (commentId !== undefined) {
@@ -133,7 +130,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         ({ comment_id, author }) =>
           comment_id === commentId && author !== '' && isSameRepositoryName(author, providerLogin),
       );
-      assertReplacedCommentHasReviewFindings(earlier?.body);
+      assertCommentMayBeReplaced(earlier?.body);
     }
     const text = findLongestPrefix(
       body,

@@ -1,8 +1,5 @@
-import { createPullRequestOnce } from '../create-pull-request';
-import {
-  assertNewCommentHasReviewFindings,
-  assertReplacedCommentHasReviewFindings,
-} from '../findings-comment';
+import { createOrReusePullRequest } from '../create-pull-request';
+import { assertCommentMayBeReplaced, assertIsReviewFindingsComment } from '../findings-comment';
 import {
   createUntruncatedResult,
   type NormalizedComment,
@@ -38,10 +35,10 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     if (draft) throw createUnsupportedDraftFailure();
     validateProductInput(input);
     const { head, base } = input;
-    const { created } = await createPullRequestOnce(input, {
+    const { created } = await createOrReusePullRequest(input, {
       findOpen: () => this.findOpen(head, base),
       create: () => this.session.call({ action: 'create', ...input }),
-      readCreated: async (response) =>
+      readPullRequestFromResponse: async (response) =>
         (await this.readPullRequest(this.parsePullRequest(response).summary.pr_number)).summary,
     });
     return createUntruncatedResult(created);
@@ -91,13 +88,13 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
-    assertNewCommentHasReviewFindings(body);
+    assertIsReviewFindingsComment(body);
     await this.readPullRequest(number);
     if (comment_id !== undefined) {
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      assertReplacedCommentHasReviewFindings(readStringOrEmpty(earlier.body));
+      assertCommentMayBeReplaced(readStringOrEmpty(earlier.body));
     }
     return writeAndConfirm({
       write: () =>

@@ -1,5 +1,8 @@
 import { type BridgeEndpoint, sendRequest, subscribeToEvent } from '../../../bridge/endpoint';
-import { subscribeAndGetId, type WatchHandle } from '../../../bridge/watch-subscription';
+import {
+  subscribeAndGetSubscriptionId,
+  type WatchHandle,
+} from '../../../bridge/watch-subscription';
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
@@ -31,7 +34,7 @@ export async function subscribeGitActionView(
   );
 
   try {
-    ownId = await subscribeAndGetId(
+    ownId = await subscribeAndGetSubscriptionId(
       endpoint,
       PROJECT_SOURCE_IPC.gitActionViewSubscribe,
       request,

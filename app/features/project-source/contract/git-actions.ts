@@ -87,17 +87,17 @@ export interface UserFilesToConfirm {
 export const MAX_NAMES_IN_QUESTION = 1000;
 
 /** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
-export function describeUserFilesToConfirm(
-  { ownFiles = [], reworkedFiles: filesChangedByChat = [] }: UserFilesToConfirm,
-  listNames = (names: readonly string[]) => names.join(', '),
+export function describeUserFilesInCommit(
+  { ownFiles = [], reworkedFiles = [] }: UserFilesToConfirm,
+  formatFileNames = (names: readonly string[]) => names.join(', '),
 ): string {
-  const isReworked = new Set(filesChangedByChat);
+  const isReworked = new Set(reworkedFiles);
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   const sentences = [
     untouched.length > 0 &&
-      `The commit would include these files, which only you have changed: ${listNames(untouched)}.`,
-    filesChangedByChat.length > 0 &&
-      `The commit would include these files, which you have never committed and this chat has changed or moved: ${listNames(filesChangedByChat)}.`,
+      `The commit would include these files, which only you have changed: ${formatFileNames(untouched)}.`,
+    reworkedFiles.length > 0 &&
+      `The commit would include these files, which you have never committed and this chat has changed or moved: ${formatFileNames(reworkedFiles)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }

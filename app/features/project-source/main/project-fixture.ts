@@ -70,10 +70,10 @@ export async function commitFile(folder: string, name: string, text: string): Pr
 }
 
 /** Makes git wait for some seconds before it can tell which files have changed. */
-export async function makeStatusSlow(folder: string, seconds: number): Promise<void> {
+export async function slowDownGitStatus(folder: string, delaySeconds: number): Promise<void> {
   const [name = ''] = (await runGit(['ls-files'], folder)).split('\n');
   await writeFile(join(folder, '.git/info/attributes'), `/${name} filter=slow\n`);
-  await runGit(['config', 'filter.slow.clean', `sleep ${seconds}; cat`], folder);
+  await runGit(['config', 'filter.slow.clean', `sleep ${delaySeconds}; cat`], folder);
   // Changes the file's time. Otherwise, git would assume that the file is unchanged, and wouldn't run the filter.
   await utimes(join(folder, name), 1, 1);
 }

@@ -16,7 +16,7 @@ const MAX_CONCURRENT_REQUESTS = 4;
 export interface TaskChannelOptions {
   /** Looks up a pull request with the user's GitHub account, after an anonymous request didn't find it. */
   retryPullRequestLookupWithUserAccount?: (
-    seen: TaskPullRequestObservationRecord,
+    publicLookupResult: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
 }
 
@@ -30,7 +30,8 @@ export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
   {
-    retryPullRequestLookupWithUserAccount = async (observation) => observation,
+    retryPullRequestLookupWithUserAccount: findPrivatePullRequest = async (publicLookupResult) =>
+      publicLookupResult,
   }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
@@ -87,22 +88,22 @@ export function handleTaskChannels(
           number,
         })),
       );
-      const normalizedObservations = observed.map((observation) => ({
-        ...observation,
-        state: textOrNull(observation.state),
-        mergedAt: textOrNull(observation.mergedAt),
-        mergeCommitSha: textOrNull(observation.mergeCommitSha),
-        headSha: textOrNull(observation.headSha),
-        url: textOrNull(observation.url),
-        title: textOrNull(observation.title),
-        observedAt: textOrNull(observation.observedAt),
-        errorCode: textOrNull(observation.errorCode),
-        message: textOrNull(observation.message),
+      const normalizedObservations = observed.map((publicLookupResult) => ({
+        ...publicLookupResult,
+        state: textOrNull(publicLookupResult.state),
+        mergedAt: textOrNull(publicLookupResult.mergedAt),
+        mergeCommitSha: textOrNull(publicLookupResult.mergeCommitSha),
+        headSha: textOrNull(publicLookupResult.headSha),
+        url: textOrNull(publicLookupResult.url),
+        title: textOrNull(publicLookupResult.title),
+        observedAt: textOrNull(publicLookupResult.observedAt),
+        errorCode: textOrNull(publicLookupResult.errorCode),
+        message: textOrNull(publicLookupResult.message),
       }));
       const observations = await mapWithConcurrency(
         MAX_CONCURRENT_REQUESTS,
         normalizedObservations,
-        retryPullRequestLookupWithUserAccount,
+        findPrivatePullRequest,
       );
       return { success: true as const, observations };
     } catch (error) {

@@ -9,11 +9,11 @@ import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-st
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
 import { getAccountPaths } from '../account-paths';
-import { createStorageForDetectedAgentSignIns } from '../detected-sign-in-files';
+import { createSignInDetectionStorage } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
-import { makeEnvironmentGetterWaitForInstallation } from './sign-in-detection-environment';
+import { createAgentEnvironmentGetter } from './sign-in-detection-environment';
 
 let home: string;
 let catalog: Server;
@@ -46,7 +46,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createStorageForDetectedAgentSignIns(getAccountPaths(home));
+const files = () => createSignInDetectionStorage(getAccountPaths(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 
@@ -227,11 +227,7 @@ it("detecting sign-ins fails while the agents' programs are still being installe
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const getEnvironment = makeEnvironmentGetterWaitForInstallation(
-    setup,
-    async () => ({ A: '1' }),
-    50,
-  );
+  const getEnvironment = createAgentEnvironmentGetter(setup, async () => ({ A: '1' }), 50);
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
     expect(asked).rejects.toThrow('still being installed'),
   );

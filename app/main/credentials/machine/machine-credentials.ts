@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import type { Environment } from '../../../../base/common/setting-names';
 import type { MachineCredentialDetection } from '../../../shared/channels/credentials';
 import { getAiConnectionMethods } from '../../backend/credentials/credential-records';
-import type { DetectedAgentSignInStorage } from '../detected-sign-in-files';
+import type { SignInDetectionStorage } from '../detected-sign-in-files';
 import { detectClaude, getClaudeCredentialPaths, getClaudeTokenVariables } from './detect-claude';
 import { detectCodex, getCodexAuthPath, readSavedChatGptSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
@@ -34,7 +34,7 @@ export class MachineCredentials {
   constructor(
     private readonly homeFolder: string,
     private readonly files: Pick<
-      DetectedAgentSignInStorage,
+      SignInDetectionStorage,
       'readMachineDetectionState' | 'writeMachineDetectionState'
     >,
   ) {}

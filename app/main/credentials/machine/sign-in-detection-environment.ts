@@ -7,9 +7,9 @@ const INSTALLATION_TIMEOUT_MS = 10_000;
  * Creates a function that returns the environment variables for Claude Code and Codex. While these programs are being
  * installed, the function waits for a limited time.
  */
-export function makeEnvironmentGetterWaitForInstallation(
+export function createAgentEnvironmentGetter(
   agentInstallation: Promise<unknown>,
-  getEnvironment: () => Promise<Environment>,
+  getEnvironmentAfterInstallation: () => Promise<Environment>,
   installationTimeoutMs = INSTALLATION_TIMEOUT_MS,
 ): () => Promise<Environment> {
   let isInstalled = false;
@@ -23,6 +23,6 @@ export function makeEnvironmentGetterWaitForInstallation(
     const timeoutMessage = 'The coding agents are still being installed. Try again later.';
     limitedWait ??= withDeadline(() => installationEnd, installationTimeoutMs, timeoutMessage);
     if (!isInstalled) await limitedWait;
-    return getEnvironment();
+    return getEnvironmentAfterInstallation();
   };
 }

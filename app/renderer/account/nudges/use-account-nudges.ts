@@ -16,7 +16,7 @@ import {
 } from './usage-limit';
 import {
   useConnectProviderNudge,
-  useDelayConnectProviderNudgeUntilFirstChat,
+  useShowProviderNudgeAfterFirstPrompt,
 } from './use-provider-nudge';
 
 const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
@@ -77,7 +77,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
   const provider = useConnectProviderNudge(userId);
   const isConversationBusy = inputs.isConversationBusy && !isOnHostDesktop;
-  useDelayConnectProviderNudgeUntilFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
+  useShowProviderNudgeAfterFirstPrompt(provider, { isWorkspaceEmpty, isConversationBusy });
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];

@@ -74,7 +74,7 @@ interface WorkspaceActivity {
 }
 
 /** For a new account, delays the suggestion to connect an AI provider until the first conversation has begun. */
-export function useDelayConnectProviderNudgeUntilFirstChat(
+export function useShowProviderNudgeAfterFirstPrompt(
   { state, update }: Pick<ReturnType<typeof useConnectProviderNudge>, 'state' | 'update'>,
   { isWorkspaceEmpty, isConversationBusy }: WorkspaceActivity,
 ): void {

@@ -45,9 +45,9 @@ export const formatRenamedPath = (oldPath: string, newPath: string): string =>
  * Returns the hunks from a file's section of the diff, or an empty string if only file names, modes or binary contents
  * differ.
  */
-export function getHunksText(section: string): string {
-  const start = section.indexOf('\n@@');
-  return start < 0 ? '' : section.slice(start + 1);
+export function getHunksText(fileDiff: string): string {
+  const start = fileDiff.indexOf('\n@@');
+  return start < 0 ? '' : fileDiff.slice(start + 1);
 }
 
 const STATUS_OF_LINE: [start: string, status: DiffFileStatus][] = [

@@ -1,7 +1,7 @@
 import { cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
-import { getNoticeAboveComposer, HandoffStatus } from './handoff-status';
+import { CloudHandoffStatus, getNoticeAboveComposer } from './handoff-status';
 import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 afterEach(cleanup);
@@ -37,13 +37,13 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
   [failed, ''],
   [{ ...failed, recoveryRequired: true }, 'Recovery neededRetry recovery'],
 ])('shows for the handoff %j the text %j', (handoff, text) => {
-  const onRetryRecovery = vi.fn();
+  const onRetry = vi.fn();
   const facts = { ...IDLE_HANDOFF_VIEW, ...handoff };
-  const bar = <HandoffStatus handoff={facts} hasNotice={false} {...{ onRetryRecovery }} />;
+  const bar = <CloudHandoffStatus handoff={facts} isOtherNoticeShown={false} {...{ onRetry }} />;
   const { container } = render(bar);
   expect(container.textContent).toBe(text);
   screen.queryByRole('button', { name: 'Retry recovery' })?.click();
-  expect(onRetryRecovery).toHaveBeenCalledTimes(handoff.recoveryRequired ? 1 : 0);
+  expect(onRetry).toHaveBeenCalledTimes(handoff.recoveryRequired ? 1 : 0);
 });
 
 it('opens each preview only once, unless opening it has failed', async () => {

@@ -46,17 +46,21 @@ export function getNoticeAboveComposer(
   return phase === 'idle' && localPreviewError ? `Local preview: ${localPreviewError}` : null;
 }
 
-interface HandoffStatusProps {
+interface CloudHandoffStatusProps {
   handoff: HandoffFacts;
   /** Whether another message is already shown above the composer. */
-  hasNotice: boolean;
-  onRetryRecovery(): void;
+  isOtherNoticeShown: boolean;
+  onRetry(): void;
 }
 
 /**
  * Shows the progress while a chat returns from the cloud to this computer. If that has failed, shows a button to retry.
  */
-export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffStatusProps) {
+export function CloudHandoffStatus({
+  handoff,
+  isOtherNoticeShown,
+  onRetry,
+}: CloudHandoffStatusProps) {
   const { phase, direction, isBusy, statusMessage, failureReason } = handoff;
   if (handoff.recoveryRequired) {
     const reason = failureReason ?? statusMessage ?? undefined;
@@ -66,14 +70,14 @@ export function HandoffStatus({ handoff, hasNotice, onRetryRecovery }: HandoffSt
           <Icon icon={TriangleAlert} size={14} />
           Recovery needed
         </span>
-        <button type="button" className="u-git-context-bar__link" onClick={onRetryRecovery}>
+        <button type="button" className="u-git-context-bar__link" onClick={onRetry}>
           Retry recovery
         </button>
       </span>
     );
   }
   const isReturning = direction === 'to_local' && phase !== 'failed' && isBusy;
-  if (hasNotice || !isReturning || !statusMessage) return null;
+  if (isOtherNoticeShown || !isReturning || !statusMessage) return null;
   return (
     <span role="status" title={statusMessage}>
       <BusyRing />

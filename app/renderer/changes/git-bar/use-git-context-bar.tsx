@@ -13,7 +13,7 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { useGitContext } from '../git-context/git-context-provider';
 import { rewordGitError } from '../git-context/reword-git-error';
 import { GitContextBar } from './git-context-bar';
-import { getNoticeAboveComposer, HandoffStatus } from './handoff-status';
+import { CloudHandoffStatus, getNoticeAboveComposer } from './handoff-status';
 import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 /** The button that restores a chat's missing worktree. */
@@ -166,10 +166,10 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         isCloudActive={isCloudActive}
         onOpenPreview={isPreviewOffered ? () => void openPreview() : undefined}
         handoffStatus={
-          <HandoffStatus
+          <CloudHandoffStatus
             handoff={runtimeHandoff}
-            hasNotice={ownNotice !== null}
-            onRetryRecovery={() => void runtimeHandoff.retryRecovery()}
+            isOtherNoticeShown={ownNotice !== null}
+            onRetry={() => void runtimeHandoff.retryRecovery()}
           />
         }
         onGitRetry={isGitRetryOffered ? onGitRetry : undefined}

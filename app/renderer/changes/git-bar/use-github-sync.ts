@@ -5,7 +5,7 @@ import { reloadProjectIfLinked } from '../../services/placement/refresh-linked-p
 import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { platformService } from '../../services/platform/platform-service';
 import { AGENT_RESOLVES_CONFLICTS } from '../git-context/use-git-actions';
-import { useDialogForCommittingUserChanges } from '../git-context/use-own-files-question';
+import { useAskToCommitUserChanges } from '../git-context/use-own-files-question';
 import type { GitNotice } from './git-notice';
 import {
   type CommitMessageContext,
@@ -44,7 +44,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     isGitHubSyncInFlight(project.id),
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
-  const { ask: askAboutOwnFiles, dialog } = useDialogForCommittingUserChanges();
+  const { ask: askAboutOwnFiles, dialog } = useAskToCommitUserChanges();
   /** The number of the latest sync request, so that results of earlier ones can be ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -10,11 +10,14 @@ import { useOptionalUserPreferences } from '../../account/preferences/user-prefe
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { useChangeSource } from '../source/change-source';
-import { COMMIT_NOTICE_DELAY_MS, withHostApprovalNotice } from '../source/host-approval-notice';
+import {
+  COMMIT_NOTICE_DELAY_MS,
+  showHostApprovalNoticeIfSlow,
+} from '../source/host-approval-notice';
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
-import { useDialogForCommittingUserChanges } from './use-own-files-question';
+import { useAskToCommitUserChanges } from './use-own-files-question';
 
 const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
@@ -74,7 +77,7 @@ export function useGitActions(inputs: GitActionInputs) {
     remoteConversationId: remoteHostConversationId(conversation),
     conversationId: conversation?.id ?? null,
   });
-  const { ask, dialog } = useDialogForCommittingUserChanges();
+  const { ask, dialog } = useAskToCommitUserChanges();
   const isRunning = useRef(false);
   const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
   const [unknownView] = useState(defaultGitActionView);
@@ -112,7 +115,7 @@ export function useGitActions(inputs: GitActionInputs) {
       });
       const isCommit = operation.startsWith('commit');
       const patience = isCommit ? COMMIT_NOTICE_DELAY_MS : undefined;
-      return withHostApprovalNotice(conversation, running, patience);
+      return showHostApprovalNoticeIfSlow(conversation, running, patience);
     };
     try {
       const removal = leavesTakenBack ? await run(undefined, 'leave-taken-back') : null;

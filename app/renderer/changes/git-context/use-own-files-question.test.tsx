@@ -1,15 +1,15 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { useDialogForCommittingUserChanges } from './use-own-files-question';
+import { useAskToCommitUserChanges } from './use-own-files-question';
 
 afterEach(cleanup);
 
 const names = ['logo.png', 'notes-mine.md'];
 
-type More = Partial<Parameters<ReturnType<typeof useDialogForCommittingUserChanges>['ask']>[0]>;
+type More = Partial<Parameters<ReturnType<typeof useAskToCommitUserChanges>['ask']>[0]>;
 
 function Asking({ more, heard }: { more: More; heard: () => void }) {
-  const { ask: askUser, dialog } = useDialogForCommittingUserChanges();
+  const { ask: askUser, dialog } = useAskToCommitUserChanges();
   const begin = () => void askUser({ ownFiles: names, ...more }).then(heard);
   return (
     <>

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
-  describeUserFilesToConfirm,
+  describeUserFilesInCommit,
   MAX_NAMES_IN_QUESTION,
   type UserFilesDecision,
   type UserFilesToConfirm,
@@ -9,9 +9,9 @@ import type { FolderQuestion } from '../../../features/project-source/contract/g
 import { ConfirmDialog } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
 
-type AskedFiles = { ownFiles: string[] } & UserFilesToConfirm & FolderQuestion;
+type UserChangesToCommit = { ownFiles: string[] } & UserFilesToConfirm & FolderQuestion;
 
-type Question = AskedFiles & {
+type Question = UserChangesToCommit & {
   /** Called with the user's answer, or with null if the user cancels. */
   answer(choice: UserFilesDecision | null): void;
 };
@@ -23,7 +23,7 @@ function listNames(names: readonly string[]): string {
 }
 
 /** Describes the files that the user has changed in the project folder, and the user's unpushed commits. */
-function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
+function describeFolder({ ownFiles, ownCommits }: UserChangesToCommit): string {
   const changesToPush = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return changesToPush;
   const { branch, subjects } = ownCommits;
@@ -32,8 +32,8 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useDialogForCommittingUserChanges(): {
-  ask(files: AskedFiles): Promise<UserFilesDecision | null>;
+export function useAskToCommitUserChanges(): {
+  ask(userChanges: UserChangesToCommit): Promise<UserFilesDecision | null>;
   dialog: ReactNode;
 } {
   const [question, setQuestion] = useState<Question | null>(null);
@@ -42,7 +42,7 @@ export function useDialogForCommittingUserChanges(): {
   // Closes an open question when the component is removed, so that its promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
-  const ask = (files: AskedFiles): Promise<UserFilesDecision | null> =>
+  const ask = (files: UserChangesToCommit): Promise<UserFilesDecision | null> =>
     new Promise((resolve) => {
       const newQuestion: Question = {
         ...files,
@@ -56,7 +56,7 @@ export function useDialogForCommittingUserChanges(): {
       setQuestion(newQuestion);
     });
 
-  const askedFiles: AskedFiles = shownQuestion ?? { ownFiles: [] };
+  const askedFiles: UserChangesToCommit = shownQuestion ?? { ownFiles: [] };
   const { ownFiles: names } = askedFiles;
   const answer = shownQuestion?.answer;
   const answerWith = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
@@ -74,7 +74,7 @@ export function useDialogForCommittingUserChanges(): {
     <ConfirmDialog
       {...common}
       title="Include your files in the commit?"
-      description={`${describeUserFilesToConfirm(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
+      description={`${describeUserFilesInCommit(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

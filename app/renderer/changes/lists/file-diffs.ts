@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import { runWithoutBlocking } from '../../../../base/common/pausable-work';
+import { runWithoutBlockingEventLoop } from '../../../../base/common/pausable-work';
 import { type FileDiff, fileDiffFromText } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
 import { prepareLongFileColumns } from '../working-tree/diff-columns';
@@ -58,8 +58,8 @@ export function createFileDiffCache() {
   async function read(source: ChangeSource, entry: WantedFile): Promise<FileDiff> {
     const response = await source.readFile(entry.path, entry.mode, entry.oldPath);
     if (!response.success) throw new Error(response.error || 'Could not load this file diff.');
-    const file = await runWithoutBlocking(fileDiffFromText(response.diff, entry));
-    await runWithoutBlocking(prepareLongFileColumns(file.hunks));
+    const file = await runWithoutBlockingEventLoop(fileDiffFromText(response.diff, entry));
+    await runWithoutBlockingEventLoop(prepareLongFileColumns(file.hunks));
     return file;
   }
 

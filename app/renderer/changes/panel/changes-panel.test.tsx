@@ -133,10 +133,14 @@ it('keeps the selected change open in the changes panel as long as the change ex
   const open = (
     opened: string | null,
     facts: Partial<CheckoutState>,
-    { isLoaded = true, isListed = false } = {},
+    { isChatLoaded = true, wasListVisible = false } = {},
   ) => {
-    const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
-    const place = { isLoaded, isListed };
+    const known = {
+      states: [state('local', facts)],
+      pullRequests: [],
+      hasPullRequestWarning: false,
+    };
+    const place = { isChatLoaded, wasListVisible };
     const { key, isAwaited, isOnlyOne } = getChangesPanelContent(opened, { ...known, ...place });
     return { key, isAwaited, isOnlyOne };
   };
@@ -152,24 +156,27 @@ it('keeps the selected change open in the changes panel as long as the change ex
   });
   const partly = { uncommitted: dirty, committed: loading };
   expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
-  expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });
-  expect(open(uncommitted.key, {}, { isLoaded: false }).key).toBe(uncommitted.key);
+  expect(open(null, partly, { wasListVisible: true })).toMatchObject({
+    key: null,
+    isAwaited: false,
+  });
+  expect(open(uncommitted.key, {}, { isChatLoaded: false }).key).toBe(uncommitted.key);
   expect(open(uncommitted.key, {}).key).toBeNull();
   expect(open(uncommitted.key, { committed: ahead }).key).toBe('local:committed');
 
   const listed = {
     states: [state('local', {})],
     pullRequests: [pullRequest],
-    isLoaded: true,
-    isListed: false,
+    isChatLoaded: true,
+    wasListVisible: false,
   };
   expect(
-    getChangesPanelContent(pullRequest.linkedUrl, { ...listed, hasWarning: false }),
+    getChangesPanelContent(pullRequest.linkedUrl, { ...listed, hasPullRequestWarning: false }),
   ).toMatchObject({
     pullRequest,
     isOnlyOne: true,
   });
-  expect(getChangesPanelContent(null, { ...listed, hasWarning: true }).key).toBeNull();
+  expect(getChangesPanelContent(null, { ...listed, hasPullRequestWarning: true }).key).toBeNull();
 });
 
 function PanelWithHeader(

@@ -81,9 +81,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const open = getChangesPanelContent(openedKey, {
     states,
     pullRequests: linked.entries,
-    hasWarning: Boolean(linked.warning),
-    isLoaded: conversation !== null,
-    isListed,
+    hasPullRequestWarning: Boolean(linked.warning),
+    isChatLoaded: conversation !== null,
+    wasListVisible: isListed,
   });
   if (open.key !== openedKey) setOpenedKey(open.key);
   if (open.key === null && !open.isAwaited && !isListed) setIsListed(true);

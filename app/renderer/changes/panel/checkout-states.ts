@@ -157,7 +157,7 @@ export function getCheckoutErrors({
 export const isLoading = ({ uncommitted, committed }: CheckoutState): boolean =>
   uncommitted.status === 'loading' || committed.status === 'loading';
 
-const isOfCheckout = (
+const belongsToCheckout = (
   { id, isActive }: CheckoutState,
   { worktreeId, isOwn }: LinkedPullRequest,
 ): boolean => (worktreeId === null ? isOwn && isActive : id === `worktree:${worktreeId}`);
@@ -166,7 +166,7 @@ const isOfCheckout = (
 export const getPullRequestsOfCheckout = (
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
-): LinkedPullRequest[] => pullRequests.filter((entry) => isOfCheckout(state, entry));
+): LinkedPullRequest[] => pullRequests.filter((entry) => belongsToCheckout(state, entry));
 
 /** Returns the pull requests that belong to none of the chat's checkouts. */
 export const getPullRequestsWithoutCheckout = (
@@ -174,7 +174,8 @@ export const getPullRequestsWithoutCheckout = (
   pullRequests: readonly LinkedPullRequest[],
 ): LinkedPullRequest[] =>
   pullRequests.filter(
-    (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
+    (entry) =>
+      entry.worktreeId === null && !states.some((state) => belongsToCheckout(state, entry)),
   );
 
 function worktreeDetailKeys(

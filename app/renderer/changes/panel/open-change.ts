@@ -13,10 +13,10 @@ interface ChangesPanelState {
   states: readonly CheckoutState[];
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
-  hasWarning: boolean;
-  isLoaded: boolean;
+  hasPullRequestWarning: boolean;
+  isChatLoaded: boolean;
   /** Whether the list was visible before. If so, it stays visible while the changes are loaded again. */
-  isListed: boolean;
+  wasListVisible: boolean;
 }
 
 interface PanelContent {
@@ -34,8 +34,8 @@ interface PanelContent {
  * user has opened, or null.
  */
 export function getChangesPanelContent(
-  openedKey: string | null,
-  { states, pullRequests, hasWarning, isLoaded, isListed }: ChangesPanelState,
+  openedItemKey: string | null,
+  { states, pullRequests, hasPullRequestWarning, isChatLoaded, wasListVisible }: ChangesPanelState,
 ): PanelContent {
   const findItem = (key: string | null) => ({
     state: states.find((state) => {
@@ -49,15 +49,15 @@ export function getChangesPanelContent(
   const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
 
   // The opened change may no longer exist, for example because it was committed.
-  const openedItem = findItem(openedKey);
+  const openedItem = findItem(openedItemKey);
   const isMissing = !openedItem.state && !openedItem.pullRequest;
-  const hasDisappeared = isMissing && !isLoading && isLoaded;
-  const onlyKey = hasWarning ? null : autoSelectedChangeKey(states, pullRequests);
-  const key = (hasDisappeared ? null : openedKey) ?? onlyKey;
+  const hasDisappeared = isMissing && !isLoading && isChatLoaded;
+  const onlyKey = hasPullRequestWarning ? null : autoSelectedChangeKey(states, pullRequests);
+  const key = (hasDisappeared ? null : openedItemKey) ?? onlyKey;
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
+  const isListAwaited = !wasListVisible && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };
 }

@@ -16,21 +16,21 @@ export interface CheckoutStatus {
 export function comparePullRequestWithCheckout(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutStatus,
-): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
+): { belongsToCheckout: boolean; missing: 'changes' | 'commits' | null } {
   const { scopedPrInfo: checkoutPullRequest, publishState } = view;
   const isOfWorktree = worktreeId === null || worktreeId === activeWorktreeId;
-  const isOfCheckout =
+  const belongsToCheckout =
     isOfWorktree &&
     checkoutPullRequest?.number === number &&
     [linkedUrl, url].includes(checkoutPullRequest.url);
-  if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
-  if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
+  if (!belongsToCheckout || !publishState) return { belongsToCheckout, missing: null };
+  if (hasUncommittedChanges) return { belongsToCheckout, missing: 'changes' };
 
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
-  if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };
+  if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };
   const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
-  return { isOfCheckout, missing: isAhead ? 'commits' : null };
+  return { belongsToCheckout, missing: isAhead ? 'commits' : null };
 }
 
 /** Returns whether the pull request has conflicts with its base branch. */

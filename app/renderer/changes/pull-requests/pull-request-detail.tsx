@@ -118,7 +118,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     );
   }
 
-  const { isOfCheckout, missing } = comparePullRequestWithCheckout(pullRequest, {
+  const { belongsToCheckout, missing } = comparePullRequestWithCheckout(pullRequest, {
     ...props,
     view,
   });
@@ -216,7 +216,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
         available:
           isOpen &&
           (isMerging ||
-            (isFresh && isOfCheckout && !missing && !needsSync && !view.mergePrDisabled)),
+            (isFresh && belongsToCheckout && !missing && !needsSync && !view.mergePrDisabled)),
         running: isMerging,
         disabled: isRunning,
         run: () => void run(['merge-pr']),

@@ -82,13 +82,13 @@ it("detects whether the branch has changes that aren't in a pull request yet", (
       activeWorktreeId: 'w',
       hasUncommittedChanges,
     });
-  expect(missing(view({}), true)).toEqual({ isOfCheckout: true, missing: 'changes' });
-  expect(missing(view({}, { ahead: 1 }))).toEqual({ isOfCheckout: true, missing: 'commits' });
-  expect(missing(view({}))).toEqual({ isOfCheckout: true, missing: null });
+  expect(missing(view({}), true)).toEqual({ belongsToCheckout: true, missing: 'changes' });
+  expect(missing(view({}, { ahead: 1 }))).toEqual({ belongsToCheckout: true, missing: 'commits' });
+  expect(missing(view({}))).toEqual({ belongsToCheckout: true, missing: null });
   const followsBase = view({ headSha: 'b' }, { ahead: 1 });
-  expect(missing(followsBase)).toEqual({ isOfCheckout: true, missing: null });
+  expect(missing(followsBase)).toEqual({ belongsToCheckout: true, missing: null });
   expect(missing(view({ url: 'https://other/pull/7' }, { ahead: 1 }))).toEqual({
-    isOfCheckout: false,
+    belongsToCheckout: false,
     missing: null,
   });
 

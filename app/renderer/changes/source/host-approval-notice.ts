@@ -7,15 +7,15 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
  */
 export const COMMIT_NOTICE_DELAY_MS = 10_000;
 
-export const withHostApprovalNotice = <Answer>(
+export const showHostApprovalNoticeIfSlow = <Answer>(
   conversation: Conversation | null | undefined,
-  response: Promise<Answer>,
-  delayMs?: number,
+  pendingResponse: Promise<Answer>,
+  noticeDelayMs?: number,
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
     ? showMessageIfSlow(
         'Still waiting. The chat’s host may have to allow this change first.',
-        response,
-        delayMs,
+        pendingResponse,
+        noticeDelayMs,
       )
-    : response;
+    : pendingResponse;

@@ -2,7 +2,7 @@ import { access, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import { startCommitWithOpenMessageEditor } from '../../../../base/node/git/unfinished-commit-fixture';
+import { startCommitThatKeepsIndexLocked } from '../../../../base/node/git/unfinished-commit-fixture';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import type { PlatformService } from '../../services/platform/platform-service';
 import { GitContextRefreshProvider } from '../git-context/git-context-provider';
@@ -98,7 +98,7 @@ it.each(['Stage file', 'Revert file'])(
 
 it("shows why git can't stage a file, and keeps the file's changes", async () => {
   const { actOn, read, folder } = await open();
-  const kill = await startCommitWithOpenMessageEditor(folder);
+  const kill = await startCommitThatKeepsIndexLocked(folder);
   actOn('a.txt', 'Stage file');
   await screen.findByText(/is changing this repository/);
   expect(await read('a.txt')).toBe('changed');

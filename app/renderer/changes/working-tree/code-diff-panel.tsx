@@ -13,7 +13,7 @@ import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
 import { createRevertConfirmation } from './revert-question';
 import { findMatches } from './search-matches';
-import { usePausableWork } from './use-pausable-work';
+import { useNonBlockingComputation } from './use-pausable-work';
 import {
   useWorkingTreeDiff,
   type WorkingTreeDiffState,
@@ -87,7 +87,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const [query, setQuery] = useState('');
   const searched = useDeferredValue(query).trim();
   const search = useCallback(() => findMatches(diff?.files ?? [], searched), [diff, searched]);
-  const { result: matches } = usePausableWork(search);
+  const { result: matches } = useNonBlockingComputation(search);
   const matchCount = matches?.count ?? 0;
 
   /** The file that the confirmation dialog offers to revert. */

@@ -6,7 +6,7 @@ import { languageFromPath } from '../../transcript/files/language-from-path';
 import { measureLongestLine } from '../../transcript/files/measure-longest-line';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 import { type LinePosition, splitDiffSides } from '../../transcript/files/split-diff-sides';
-import { usePausableWork } from './use-pausable-work';
+import { useNonBlockingComputation } from './use-pausable-work';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 type Side = LinePosition['side'];
@@ -87,7 +87,7 @@ export function useSyntaxColors(file: WorkingTreeDiffFile): SyntaxColors {
   const { hunks, newPath, oldPath, rawDiff } = file;
   const isColored = rawDiff.length <= MAX_COLORED_LENGTH;
   const begin = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
-  const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
+  const { result: texts = UNREAD, isCurrent } = useNonBlockingComputation(begin);
   // Keeps the previous line widths while a new diff is being read, so that the horizontal scroll position stays the
   // same.
   const { widths } = texts;

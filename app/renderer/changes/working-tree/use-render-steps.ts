@@ -14,24 +14,24 @@ const isNear = (a: RowRenderingProgress, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /** Renders rows in several steps after a jump to another position, so that the visible lines appear at once. */
-export function useStepwiseRowRendering(
+export function useRenderRowsInSteps(
   firstVisibleRow: number,
-  visibleRowsEnd: number,
-  lastStep: number,
+  endOfVisibleRows: number,
+  additionalStepCount: number,
 ): RowRenderingProgress {
   const [lastRows, setLastRows] = useState<RowRenderingProgress>({
     first: firstVisibleRow,
-    end: visibleRowsEnd,
+    end: endOfVisibleRows,
     step: 0,
   });
   let rows = lastRows;
-  if (lastRows.first !== firstVisibleRow || lastRows.end !== visibleRowsEnd) {
-    const step = isNear(lastRows, firstVisibleRow, visibleRowsEnd) ? lastRows.step : 0;
-    rows = { first: firstVisibleRow, end: visibleRowsEnd, step };
+  if (lastRows.first !== firstVisibleRow || lastRows.end !== endOfVisibleRows) {
+    const step = isNear(lastRows, firstVisibleRow, endOfVisibleRows) ? lastRows.step : 0;
+    rows = { first: firstVisibleRow, end: endOfVisibleRows, step };
     setLastRows(rows);
   }
   useLayoutEffect(() => {
-    if (rows.step >= lastStep) return;
+    if (rows.step >= additionalStepCount) return;
     const renderNextStep = () =>
       setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames, so that the browser shows the current step before the next one is rendered.
@@ -39,6 +39,6 @@ export function useStepwiseRowRendering(
       frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
-  }, [rows, lastStep]);
+  }, [rows, additionalStepCount]);
   return rows;
 }

@@ -8,7 +8,7 @@ import {
 } from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
-import { withHostApprovalNotice } from '../source/host-approval-notice';
+import { showHostApprovalNoticeIfSlow } from '../source/host-approval-notice';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import { createWorkingTreeDiffLoader, type DiffSourceMode } from './working-tree-loader';
@@ -72,7 +72,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
     const runAction = (path: string) =>
       action === 'stage'
         ? source.stage(path)
-        : withHostApprovalNotice(conversation, source.revert(path, revertMode));
+        : showHostApprovalNoticeIfSlow(conversation, source.revert(path, revertMode));
     try {
       for (const path of paths) {
         const response = await runAction(path);

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { getErrorMessage } from '../../../../base/common/message-of';
-import { runWithoutBlocking } from '../../../../base/common/pausable-work';
+import { runWithoutBlockingEventLoop } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { createFileChangeBatcher, type FileChangeBatch } from '../source/batch-file-changes';
@@ -42,7 +42,7 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = response.untracked || status.status === 'untracked';
-  const { files } = await runWithoutBlocking(
+  const { files } = await runWithoutBlockingEventLoop(
     parseWorkingTreeDiff(response.diff, isUntracked ? [key] : []),
   );
   const [entry] = files;
@@ -80,7 +80,7 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
     if (reading !== lastFullReading) return;
     if (response.success) {
       const { diff: previousDiff } = store.getSnapshot();
-      const diff = await runWithoutBlocking(
+      const diff = await runWithoutBlockingEventLoop(
         parseWorkingTreeDiff(response.diff, response.untrackedPaths, previousDiff),
       );
       if (reading !== lastFullReading) return;

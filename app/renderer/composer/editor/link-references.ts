@@ -25,11 +25,14 @@ export const createMarkdownLink = ({ href, label }: LinkOrImage): string =>
 /**
  * Whether a URL is recognized as a link without brackets around it. Such a URL has a scheme and contains no whitespace.
  */
-export const canBeBareUrl = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
+export const isAutolinkedInMarkdown = (url: string): boolean =>
+  /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(url);
 
 /** Returns the markdown of a link or image. */
 export function convertLinkOrImageToMarkdown(node: JSONContent): string {
   const { href, label } = getLinkOrImage(node);
   if (node.type === 'promptImageReference') return `!${createMarkdownLink({ href, label })}`;
-  return !label && canBeBareUrl(href) ? href : createMarkdownLink({ href, label: label ?? href });
+  return !label && isAutolinkedInMarkdown(href)
+    ? href
+    : createMarkdownLink({ href, label: label ?? href });
 }

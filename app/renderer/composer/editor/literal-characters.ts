@@ -60,44 +60,50 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
 });
 
 /** Replaces characters such as `_` in plain text with placeholders, because the markdown library would escape them. */
-export function escapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
-  if (node.attrs?.href !== undefined) return referenceToText(node);
-  if (node.type === 'codeBlock') return node;
+export function replaceSpecialCharactersWithPlaceholders(documentNode: JSONContent): JSONContent {
+  if (documentNode.attrs?.href !== undefined) return referenceToText(documentNode);
+  if (documentNode.type === 'codeBlock') return documentNode;
   // Replaces a space at the beginning or end of inline code with a placeholder, because the library would add a second
   // space there.
-  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, replaceCharacter) };
+  if (isCode(documentNode))
+    return { ...documentNode, text: documentNode.text?.replace(/^ | $/g, replaceCharacter) };
 
-  const escaped = { ...node };
-  if (node.text) escaped.text = replaceMarkupCharacters(escapeInlineMarkdown(node.text));
-  const pieces = node.type === 'paragraph' ? escapeLineStarts(node.content ?? []) : node.content;
+  const escaped = { ...documentNode };
+  if (documentNode.text)
+    escaped.text = replaceMarkupCharacters(escapeInlineMarkdown(documentNode.text));
+  const pieces =
+    documentNode.type === 'paragraph'
+      ? escapeLineStarts(documentNode.content ?? [])
+      : documentNode.content;
   if (pieces) {
     escaped.content = pieces.map((piece, index) =>
-      escapeLiteralCharactersInDocument(separateAddress(piece, pieces[index + 1])),
+      replaceSpecialCharactersWithPlaceholders(separateAddress(piece, pieces[index + 1])),
     );
   }
   return escaped;
 }
 
 /** Replaces the placeholders with the original characters. */
-export const unescapeLiteralCharacters = (markdown: string): string =>
+export const replacePlaceholdersWithCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, restoreCharacter);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
-export const escapeCharactersMarkedAsLiteral = (markdown: string): string =>
+export const replaceEscapedCharactersWithPlaceholders = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the characters in a document that were replaced before it was parsed. */
-export function unescapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
-  const unescaped = { ...node };
-  if (node.text) unescaped.text = unescapeLiteralCharacters(node.text);
-  if (node.content) unescaped.content = node.content.map(unescapeLiteralCharactersInDocument);
+export function replacePlaceholdersInDocument(documentNode: JSONContent): JSONContent {
+  const unescaped = { ...documentNode };
+  if (documentNode.text) unescaped.text = replacePlaceholdersWithCharacters(documentNode.text);
+  if (documentNode.content)
+    unescaped.content = documentNode.content.map(replacePlaceholdersInDocument);
   // Attributes, such as the URL of a link, can contain placeholders too.
-  if (node.attrs) {
-    const attributes = Object.entries(node.attrs).map(([name, value]) => [
+  if (documentNode.attrs) {
+    const attributes = Object.entries(documentNode.attrs).map(([name, value]) => [
       name,
-      typeof value === 'string' ? unescapeLiteralCharacters(value) : value,
+      typeof value === 'string' ? replacePlaceholdersWithCharacters(value) : value,
     ]);
     unescaped.attrs = Object.fromEntries(attributes);
   }

@@ -154,12 +154,14 @@ export function convertBlocksToMarkdown(
 const fencesIn = (code: string) => code.match(/^`{3,}/gm) ?? [];
 
 /** Removes a closing fence that the user typed at the end of a code block, which already has one. */
-export const removeTypedClosingFence = (code: string): string =>
-  fencesIn(code).length % 2 === 1 ? code.replace(/(?:^|\n)```$/, '') : code;
+export const removeRedundantCodeFence = (codeBlockText: string): string =>
+  fencesIn(codeBlockText).length % 2 === 1
+    ? codeBlockText.replace(/(?:^|\n)```$/, '')
+    : codeBlockText;
 
 /** Writes a code block with a fence that is longer than any fence within the code. */
 export function createMarkdownCodeBlock(language: string | null | undefined, text = ''): string {
-  const code = removeTypedClosingFence(text);
+  const code = removeRedundantCodeFence(text);
   const longest = Math.max(2, ...fencesIn(code).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);
   return `${fence}${language ?? ''}\n${code}\n${fence}`;

@@ -9,10 +9,10 @@ import {
 } from '../../../../base/common/unspaced-scripts';
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
-  escapeCharactersMarkedAsLiteral,
-  escapeLiteralCharactersInDocument,
-  unescapeLiteralCharacters,
-  unescapeLiteralCharactersInDocument,
+  replaceEscapedCharactersWithPlaceholders,
+  replacePlaceholdersInDocument,
+  replacePlaceholdersWithCharacters,
+  replaceSpecialCharactersWithPlaceholders,
 } from './literal-characters';
 import { parseFirstBlock } from './prompt-blocks';
 
@@ -92,7 +92,9 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
     },
   });
   const write = (document: JSONContent) =>
-    unescapeLiteralCharacters(manager.serialize(escapeLiteralCharactersInDocument(document)));
+    replacePlaceholdersWithCharacters(
+      manager.serialize(replaceSpecialCharactersWithPlaceholders(document)),
+    );
   return {
     write,
     /**
@@ -100,9 +102,9 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);
-      const hidden = escapeCharactersMarkedAsLiteral(markdown);
+      const hidden = replaceEscapedCharactersWithPlaceholders(markdown);
       const parsed = manager.parse(hidden);
-      const document = hidden === markdown ? parsed : unescapeLiteralCharactersInDocument(parsed);
+      const document = hidden === markdown ? parsed : replacePlaceholdersInDocument(parsed);
       // Whether to add an empty line at the end. The user expects one there, but the parser counts a final line feed as
       // part of the last block.
       const endsWithLineBreak = markdown.endsWith('\n');

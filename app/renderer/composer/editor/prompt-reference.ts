@@ -2,7 +2,7 @@ import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
 import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
-import { canBeBareUrl, createMarkdownLink, getLinkOrImage } from './link-references';
+import { createMarkdownLink, getLinkOrImage, isAutolinkedInMarkdown } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
 
 /**
@@ -63,7 +63,7 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
     ) {
       return { type: 'text', text: raw };
     }
-    const label = isBare || (text === href && !canBeBareUrl(href)) ? null : text;
+    const label = isBare || (text === href && !isAutolinkedInMarkdown(href)) ? null : text;
     return { type: this.name, attrs: { href, label } };
   },
 });

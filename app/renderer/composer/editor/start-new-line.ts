@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core';
 import type { Selection } from '@tiptap/pm/state';
-import { removeTypedClosingFence } from './prompt-blocks';
+import { removeRedundantCodeFence } from './prompt-blocks';
 
 /** Returns the language of the opening code fence at the cursor. Returns null if the line is anything else. */
 function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
@@ -16,7 +16,7 @@ function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
 function leaveCodeBlock(editor: Editor): boolean {
   const { $from, empty } = editor.state.selection;
   const { textContent, content } = $from.parent;
-  const code = removeTypedClosingFence(textContent);
+  const code = removeRedundantCodeFence(textContent);
   if (!empty || $from.parentOffset < content.size || code === textContent) return false;
   const fence = { from: $from.start() + code.length, to: $from.pos };
   return editor.chain().deleteRange(fence).exitCode().run();

@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import type { BrowserAnnotationPill, ContextPill } from '../../conversation/pills/context-pill';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import { BrowserAnnotationList } from '../../quotes/browser-annotation-list';
 import { MessageContextPills } from '../../quotes/message-context-pills';
 import { SelectedTextAnnotations } from '../../quotes/selected-text-annotations';
@@ -48,11 +48,11 @@ export function QuoteChipSamples() {
   return (
     <>
       <article ref={message}>
-        <p {...getQuotableTextAttributes('first', 'assistant_markdown')}>
+        <p {...getHtmlAttributesForQuotableText('first', 'assistant_markdown')}>
           The queue needs a store of its own: saved with every change, and read back at the start.
           Whether a draft outlives a quit depends on where it is at that moment.
         </p>
-        <p {...getQuotableTextAttributes('second', 'assistant_markdown')}>
+        <p {...getHtmlAttributesForQuotableText('second', 'assistant_markdown')}>
           It waits for the disk, and yes: the note is safe 40 ms after the last key.
         </p>
       </article>

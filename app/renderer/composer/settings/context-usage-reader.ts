@@ -3,7 +3,7 @@ import {
   type ModelSelection,
   modelSelectionKey,
 } from '../../services/cloud/credentials/model-selection';
-import { isPermanentRefusal } from '../../services/session/api-error';
+import { isNonRetryableApiError } from '../../services/session/api-error';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   applyContextUsageUpdate,
@@ -85,7 +85,7 @@ export class ContextUsageReader {
       if (this.reading !== reading) return true;
     } while (reading.isAskedAgain);
     this.reading = null;
-    if (!answer) return isPermanentRefusal(failure);
+    if (!answer) return isNonRetryableApiError(failure);
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>

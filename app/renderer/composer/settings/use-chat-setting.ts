@@ -25,7 +25,7 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
   /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
   /** Shown to the user if an error has no message of its own. */
-  fallbackError: string;
+  defaultErrorMessage: string;
 }
 
 interface HeldChoice<Value> {
@@ -40,11 +40,11 @@ export function useChatSetting<Value>({
   conversationId: idInUrl,
   conversation,
   stored,
-  isSame = Object.is,
-  storeAsDefault,
+  isSame: isSameValue = Object.is,
+  storeAsDefault: saveAsDefaultForNewChats,
   save,
   showError,
-  fallbackError,
+  defaultErrorMessage,
 }: ChatSettingInputs<Value>) {
   // The conversation of a new chat can be loaded before the page's URL contains its id.
   const conversationId = idInUrl ?? conversation?.id ?? null;
@@ -63,24 +63,24 @@ export function useChatSetting<Value>({
   /** Applies a choice. Returns whether it has changed the setting. */
   const choose = async (value: Value): Promise<boolean> => {
     const { chosen: before = stored } = choice.getSnapshot();
-    if (isSame(value, before)) return false;
+    if (isSameValue(value, before)) return false;
     showError(null);
     if (!conversationId) {
       choice.keep(value);
-      storeAsDefault?.(value);
+      saveAsDefaultForNewChats?.(value);
       return true;
     }
     try {
       return await choice.save(value, stored, async (held) => {
-        if (isSame(value, held)) return false;
+        if (isSameValue(value, held)) return false;
         await save(conversationId, value, held);
         return true;
       });
     } catch (error) {
-      console.error(fallbackError, error);
+      console.error(defaultErrorMessage, error);
       const reason = isNoResponseError(error) ? '' : getErrorMessage(error);
       // Shows the error only if the user hasn't opened another chat in the meantime.
-      if (shown() === conversationId) showError(reason || fallbackError);
+      if (shown() === conversationId) showError(reason || defaultErrorMessage);
       return false;
     }
   };

@@ -19,7 +19,7 @@ export function useCodingAgentSelection(
       setConversation((current) => current && { ...current, default_coding_executor });
     },
     showError,
-    fallbackError: 'Failed to save coding agent. The previous value was restored.',
+    defaultErrorMessage: 'Failed to save coding agent. The previous value was restored.',
   });
   return {
     codingAgent: value,

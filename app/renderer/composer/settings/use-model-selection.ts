@@ -2,8 +2,8 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import {
-  isNonAiModel,
   isSameModelAndEffort,
+  isSimulatedAiModel,
   type ModelSelection,
   type ProviderAvailability,
   resolveModelSelection,
@@ -24,7 +24,7 @@ export function useModelSelection(
 
   const saveAsDefault = async (default_model_selection: ModelSelection) => {
     // The rehearsal model, a simulation without an AI, must not become the default for other chats.
-    if (isNonAiModel(default_model_selection, availableProviders)) return;
+    if (isSimulatedAiModel(default_model_selection, availableProviders)) return;
     await defaultSaves
       .run('default', () => savePreferences({ default_model_selection }))
       .catch((error) => {
@@ -50,7 +50,7 @@ export function useModelSelection(
       setConversation((current) => current && { ...current, model_selection });
       void saveAsDefault(resolveModelSelection(model_selection, availableProviders, true));
     },
-    fallbackError: 'Failed to save model. The previous value was restored.',
+    defaultErrorMessage: 'Failed to save model. The previous value was restored.',
   });
   return { modelSelection: value, isModelSaving: isSaving, handleModelChange: choose };
 }

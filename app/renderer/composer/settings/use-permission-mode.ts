@@ -45,7 +45,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
         throw error;
       }
     },
-    fallbackError: 'Failed to save permissions mode. The previous value was restored.',
+    defaultErrorMessage: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
     // Choosing the current mode again revokes the permissions that the user has granted permanently.

@@ -128,7 +128,7 @@ export function ComposerTray({
   const planPhase = usePlanVisibility({
     planKey: plan && JSON.stringify([chatSessionKey, plan.revisionKey]),
     isFinished: plan !== null && plan.totalCount > 0 && plan.completedCount === plan.totalCount,
-    isFromHistory: planProvenance === 'history',
+    existedBeforeChatOpened: planProvenance === 'history',
     hasQueuedPrompts: queuedCount > 0,
   });
 

@@ -4,12 +4,12 @@ import { useLatest } from '../../kit/use-latest';
 const FINISHED_MS = 5000;
 const EXIT_MS = 180;
 
-interface ShownPlan {
+interface PlanStatus {
   /** Identifies the plan. Null if there is none. */
   planKey: string | null;
   isFinished: boolean;
   /** Whether the agent created this revision of the plan before the chat was opened. */
-  isFromHistory: boolean;
+  existedBeforeChatOpened: boolean;
   hasQueuedPrompts: boolean;
 }
 
@@ -20,13 +20,13 @@ interface ShownPlan {
 export function usePlanVisibility({
   planKey,
   isFinished,
-  isFromHistory,
+  existedBeforeChatOpened,
   hasQueuedPrompts,
-}: ShownPlan) {
+}: PlanStatus) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
   const latestHasQueued = useLatest(hasQueuedPrompts);
   useEffect(() => {
-    if (!planKey || !isFinished || isFromHistory) return;
+    if (!planKey || !isFinished || existedBeforeChatOpened) return;
     let timer = setTimeout(() => {
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
@@ -36,7 +36,7 @@ export function usePlanVisibility({
       clearTimeout(timer);
       setExit(null);
     };
-  }, [planKey, isFinished, isFromHistory, latestHasQueued]);
-  if (!planKey || (isFinished && isFromHistory)) return 'hidden';
+  }, [planKey, isFinished, existedBeforeChatOpened, latestHasQueued]);
+  if (!planKey || (isFinished && existedBeforeChatOpened)) return 'hidden';
   return exit ?? 'shown';
 }

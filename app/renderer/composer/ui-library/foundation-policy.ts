@@ -26,10 +26,13 @@ const createStorageKey = (projectId: string) => `vostrel.ui-library-choice.${pro
  * Returns whether the user may choose the UI library, according to the service's last response. Before the first
  * response, assumes that users have this choice in their own projects, unless these were imported.
  */
-export function canChooseUiLibrary(projectId: string, project: Project | null): boolean {
+export function canChooseProjectUiLibrary(
+  projectId: string,
+  loadedProject: Project | null,
+): boolean {
   const lastAnswer = readStoredText(getWindowStorage('localStorage'), createStorageKey(projectId));
   if (lastAnswer) return lastAnswer !== 'no';
-  return project?.project_origin !== 'imported' && project?.access_role !== 'member';
+  return loadedProject?.project_origin !== 'imported' && loadedProject?.access_role !== 'member';
 }
 
 export async function loadFoundationPolicy(projectId: string): Promise<FoundationPolicy> {

@@ -6,7 +6,7 @@ import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import type { Project } from '../../services/cloud/projects/project';
 import {
-  canChooseUiLibrary,
+  canChooseProjectUiLibrary,
   type FoundationPolicy,
   loadFoundationPolicy,
   saveFoundationException,
@@ -47,7 +47,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   // Decided only once, so that the transcript doesn't move while the chat is open.
-  const [reservesSpace] = useState(() => canChooseUiLibrary(projectId, project));
+  const [reservesSpace] = useState(() => canChooseProjectUiLibrary(projectId, project));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {

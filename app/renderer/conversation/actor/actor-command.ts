@@ -34,14 +34,17 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
-export function addMissingRetriedCommandId(
-  serviceCopy: ActorCommand,
-  localCopy: ActorCommand,
+export function restoreRetriedCommandId(
+  commandFromService: ActorCommand,
+  localCommand: ActorCommand,
 ): ActorCommand {
-  const retried = localCopy.metadata.retry_of_command_id;
-  return retried === undefined || serviceCopy.metadata.retry_of_command_id !== undefined
-    ? serviceCopy
-    : { ...serviceCopy, metadata: { ...serviceCopy.metadata, retry_of_command_id: retried } };
+  const retried = localCommand.metadata.retry_of_command_id;
+  return retried === undefined || commandFromService.metadata.retry_of_command_id !== undefined
+    ? commandFromService
+    : {
+        ...commandFromService,
+        metadata: { ...commandFromService.metadata, retry_of_command_id: retried },
+      };
 }
 
 const retrySameCommand = (
@@ -67,7 +70,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
-    isSameJson(local.metadata, addMissingRetriedCommandId(published, local).metadata)
+    isSameJson(local.metadata, restoreRetriedCommandId(published, local).metadata)
   );
 }
 

@@ -18,13 +18,13 @@ import {
   mergeCommandRecords,
 } from './merge-command-record';
 import {
+  clearSyncRequestIfUpToDate,
   coalesceProjectionSync,
   completeSyncWithCloudService,
   type FailedSync,
   failProjectionSync,
   getCurrentRevision,
   type ProjectionSyncOptions,
-  removeFulfilledSyncRequest,
 } from './projection-sync';
 import { withChanges } from './with-changes';
 
@@ -148,7 +148,7 @@ function applyProjection(
     control: replacesControl ? control : state.control,
   });
   const next = withHistoryEnd(merged, projection);
-  return hasControl && next.degraded === null ? removeFulfilledSyncRequest(next, projection) : next;
+  return hasControl && next.degraded === null ? clearSyncRequestIfUpToDate(next, projection) : next;
 }
 
 function applyCheckpoint(

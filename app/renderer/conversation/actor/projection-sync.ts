@@ -108,15 +108,15 @@ export function failProjectionSync(
     : settled;
 }
 
-export function removeFulfilledSyncRequest(
+export function clearSyncRequestIfUpToDate(
   state: ConversationActorState,
-  newestProjection: ActorProjection,
+  receivedProjection: ActorProjection,
 ): ConversationActorState {
   const request = state.projectionSync;
   return request &&
     !request.forceFresh &&
     request.targetRevision !== null &&
-    newestProjection.control.revision >= request.targetRevision
+    receivedProjection.control.revision >= request.targetRevision
     ? { ...state, projectionSync: null }
     : state;
 }

@@ -40,8 +40,10 @@ function findPosition({ rows, current }: SearchResult): { row: FoundRow; nth: nu
 }
 
 /** Returns the current match. If its row isn't rendered yet, returns the key of the row. */
-export function getCurrentMatch(result: SearchResult): Range | { rowKey: string } | null {
-  const position = findPosition(result);
+export function getCurrentMatchOrRowKey(
+  searchResult: SearchResult,
+): Range | { rowKey: string } | null {
+  const position = findPosition(searchResult);
   return position && (position.row.ranges?.[position.nth] ?? { rowKey: position.row.key });
 }
 

@@ -24,7 +24,7 @@ export function selectPermissionPrompt(
  * Whether the composer stays visible during a permission request. It does if the request comes from a collaborator or
  * a subagent.
  */
-export const isComposerVisibleDuringPermissionRequest = ({
+export const isRequestFromCollaboratorOrSubagent = ({
   askedBy,
   delegatedTitle,
 }: PermissionPrompt): boolean => askedBy !== undefined || delegatedTitle !== undefined;

@@ -129,12 +129,12 @@ export function markAnswerAsQueuedForRetry(answer: AssistantTranscriptRow): Assi
 
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
-export function addAutoModel(
-  row: AssistantTranscriptRow,
-  autoModelSelection: ModelSelection,
+export function addAutomaticallySelectedModel(
+  answerRow: AssistantTranscriptRow,
+  selectedModel: ModelSelection,
 ): AssistantTranscriptRow {
-  const noted = withAutoModel.get(row) ?? { ...row, autoModelSelection };
-  withAutoModel.set(row, noted);
+  const noted = withAutoModel.get(answerRow) ?? { ...answerRow, autoModelSelection: selectedModel };
+  withAutoModel.set(answerRow, noted);
   return noted;
 }
 

@@ -4,7 +4,11 @@ import { createConversationActorState } from '../actor/actor-projection-reducer'
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
 import { mergeCommandRecords } from '../actor/merge-command-record';
-import { addAutoModel, buildAssistantRow, markAnswerAsQueuedForRetry } from './build-assistant-row';
+import {
+  addAutomaticallySelectedModel,
+  buildAssistantRow,
+  markAnswerAsQueuedForRetry,
+} from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
 import { findModelsInheritedFromPreviousTurn } from './inherited-auto-models';
 import { groupRetriesByOriginalPrompt } from './retry-chains';
@@ -107,7 +111,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
   const buildAnswerRow = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
-    const row = built && model ? addAutoModel(built, model) : built;
+    const row = built && model ? addAutomaticallySelectedModel(built, model) : built;
     return row && idsToRepeat.has(row.turnId) ? markAnswerAsQueuedForRetry(row) : row;
   };
 

@@ -2,10 +2,10 @@ import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ChatController } from '../chat-controller';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
-import type { RuntimePlacement } from './runtime-placement';
+import type { AgentRuntimeStatus } from './runtime-placement';
 
 /** Where a conversation runs and whether that place is available, with functions to make it available. */
-export interface ConversationRuntimeAccess extends RuntimePlacement {
+export interface ConversationRuntimeAccess extends AgentRuntimeStatus {
   runtimeAvailability: LocalRuntimeReadiness;
   runtimeHandoff: RuntimeHandoffView;
   isProvisioningWorkspace: boolean;

@@ -5,7 +5,7 @@ import { loadDeviceIdentity } from '../../services/session/device-identity';
 import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import type { LocalRuntimeReadiness } from './local-runtime-readiness';
-import { getRuntimePlacement } from './runtime-placement';
+import { getAgentRuntimeStatus } from './runtime-placement';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'this-device' } as const;
 
@@ -50,7 +50,7 @@ export function createConversationRuntimeAccess({
   };
   const isProvisioningWorkspace = busy?.isProvisioningWorkspace ?? false;
   return {
-    ...getRuntimePlacement(shown, 'ada', runtimeHandoff, isProvisioningWorkspace),
+    ...getAgentRuntimeStatus(shown, 'ada', runtimeHandoff, isProvisioningWorkspace),
     runtimeHandoff,
     runtimeAvailability: {
       status: 'connected',

@@ -7,7 +7,7 @@ import {
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
 /** The place where a conversation runs, and whether prompts can be sent there. */
-export interface RuntimePlacement {
+export interface AgentRuntimeStatus {
   isCollaboratorConversation: boolean;
   /** Whether the agent works on another computer, possibly on that of another person. */
   usesRemoteExecution: boolean;
@@ -28,12 +28,12 @@ export interface RuntimePlacement {
 }
 
 /** Determines where a conversation runs, and whether prompts can be sent there. */
-export function getRuntimePlacement(
+export function getAgentRuntimeStatus(
   conversation: Conversation | null,
   viewerId: string | null,
   { cloudRuntimeState }: Pick<RuntimeHandoffView, 'cloudRuntimeState'>,
   isProvisioningWorkspace: boolean,
-): RuntimePlacement {
+): AgentRuntimeStatus {
   const access = conversation?.runtime_access;
   const host = conversation?.host_runtime;
   const isCollaborator = isCollaboratorConversation(conversation, viewerId);

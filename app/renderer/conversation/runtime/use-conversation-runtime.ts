@@ -9,9 +9,9 @@ import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run
 import { isCollaboratorConversation } from '../../services/placement/conversation-placement';
 import { fetchConversationMetadataQuery } from '../records/conversation-metadata';
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
-import { getRuntimePlacement } from './runtime-placement';
+import { getAgentRuntimeStatus } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
-import { useWatchValueWithinConversation } from './use-on-value-change';
+import { useOnConversationValueChange } from './use-on-value-change';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
@@ -124,13 +124,13 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   }, [latest, refreshHostRuntime]);
 
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
-  useWatchValueWithinConversation(
+  useOnConversationValueChange(
     conversation?.id,
     conversation?.runtime_access?.placement ?? null,
     refreshStatus,
   );
   const stage = phase && `${phase} ${runtimeConnected}`;
-  useWatchValueWithinConversation(conversation?.id, stage, () => refreshHostRuntime());
+  useOnConversationValueChange(conversation?.id, stage, () => refreshHostRuntime());
 
   const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {
@@ -141,7 +141,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
 
   return useMemo(() => {
     const access: ConversationRuntimeAccess = {
-      ...getRuntimePlacement(conversation, viewerId, runtimeHandoff, isProvisioningWorkspace),
+      ...getAgentRuntimeStatus(conversation, viewerId, runtimeHandoff, isProvisioningWorkspace),
       runtimeAvailability,
       runtimeHandoff,
       isProvisioningWorkspace,

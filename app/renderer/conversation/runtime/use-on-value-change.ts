@@ -5,18 +5,18 @@ import { useLatest } from '../../kit/use-latest';
  * Calls `onChange` when a value of the conversation changes, but not when the value first becomes known, or when the
  * user opens another conversation.
  */
-export function useWatchValueWithinConversation(
+export function useOnConversationValueChange(
   conversationId: string | undefined,
-  watchedValue: string | null,
+  conversationValue: string | null,
   onChange: () => unknown,
 ): void {
   const latestOnChange = useLatest(onChange);
-  const previous = useRef({ conversationId, value: watchedValue });
+  const previous = useRef({ conversationId, value: conversationValue });
   useEffect(() => {
     const before = previous.current;
-    previous.current = { conversationId, value: watchedValue };
+    previous.current = { conversationId, value: conversationValue };
     const isSameConversation = before.conversationId === conversationId;
-    const hasChanged = before.value !== null && before.value !== watchedValue;
+    const hasChanged = before.value !== null && before.value !== conversationValue;
     if (isSameConversation && hasChanged) latestOnChange()();
-  }, [conversationId, watchedValue, latestOnChange]);
+  }, [conversationId, conversationValue, latestOnChange]);
 }

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { createHandoffState, getDisplayedChatHandoff } from '../../handoff/handoff-state';
+import { createHandoffState, getHandoffStatusForDisplay } from '../../handoff/handoff-state';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
 import { HandoffFollower, type HandoffOptions } from './handoff/handoff-follower';
@@ -29,7 +29,7 @@ export function useRuntimeHandoff(
     const { wakeAgent, refreshPreview, refreshStatus, retryRecovery } = follower;
     const { retryCloudReadiness, shiftToVm, resumeLocal } = follower;
     return {
-      ...getDisplayedChatHandoff(state),
+      ...getHandoffStatusForDisplay(state),
       wakeAgent,
       refreshPreview,
       refreshStatus,

@@ -4,7 +4,7 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /** Another person's prompt may quote text that the user can't see. Such text must not be sent in the user's name. */
-export function removeHiddenContextIfWrittenByOthers(
+export function removeContextOfOtherAuthors(
   prompt: ActorCommand,
   ownAccountId: string,
 ): ActorCommand {

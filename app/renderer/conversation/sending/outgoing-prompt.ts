@@ -4,14 +4,14 @@ import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
   convertLegacyDraftKey,
-  removeCommandIdFromDraftKey,
+  getSharedDraftKey,
 } from '../../services/navigation/chat-session-key';
 import { removeScreenshotsFromContextItems } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
 import { removeMarkdownEscapes } from './literal-marks';
 import type { PromptDraft } from './prompt-draft';
-import { moveSentTextToCreatedChat } from './sent-texts';
+import { movePromptHistoryEntry } from './sent-texts';
 
 /** A prompt that the user has submitted, but whose command has not been sent yet. */
 interface OutgoingRecord {
@@ -84,7 +84,7 @@ export function storeOutgoingPrompt(
       end();
       command.conversation_id = conversationId;
       const draftKey = composerDraftScopeKey(null, conversationId);
-      moveSentTextToCreatedChat(
+      movePromptHistoryEntry(
         record.scopeKey,
         draftKey,
         (text) => removeMarkdownEscapes(text) === draft.content,
@@ -126,7 +126,7 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     const join = kind === 'draft' ? joinTexts : joinLists;
     for (const [separateKey, separateText] of unsentTexts.list(kind)) {
-      const sharedKey = removeCommandIdFromDraftKey(separateKey);
+      const sharedKey = getSharedDraftKey(separateKey);
       if (sharedKey === separateKey) continue;
       const sharedText = unsentTexts.read(kind, sharedKey);
       unsentTexts.write(kind, sharedKey, join(separateText, sharedText));

@@ -91,8 +91,8 @@ async function chooseModel(
 
 export interface PreparationCallbacks {
   /** Shows the prompt in the chat while it is being prepared. */
-  showPromptInPreparation(draft: PromptDraft): void;
-  assignToConversation(conversationId: string): Promise<unknown> | undefined;
+  showPendingPrompt(draft: PromptDraft): void;
+  assignPromptToConversation(conversationId: string): Promise<unknown> | undefined;
 }
 
 /**
@@ -104,7 +104,7 @@ export async function preparePromptForSending(
   initialDraft: PromptDraft,
   options: CommandOptions,
   preparation: CancelablePreparation | null,
-  { showPromptInPreparation, assignToConversation }: PreparationCallbacks,
+  { showPendingPrompt, assignPromptToConversation }: PreparationCallbacks,
 ): Promise<ActorCommand> {
   const waitFor = async <Result>(step: Promise<Result> | undefined) => {
     const result = await (step && preparation ? preparation.during(step) : step);
@@ -118,7 +118,7 @@ export async function preparePromptForSending(
   const conversationId =
     options.targetConversationId ??
     (await waitFor(page().ensureConversation(draft.content, isCancelled)));
-  await waitFor(assignToConversation(conversationId));
+  await waitFor(assignPromptToConversation(conversationId));
   const { attachments } = page().inputs;
   if (attachments && draft.attachments.length > 0) {
     const prepared = await waitFor(attachments.prepare(conversationId, draft.attachments));
@@ -129,7 +129,7 @@ export async function preparePromptForSending(
     draft = { ...draft, attachments: ready, attachmentFilenames: listAttachmentReferences(ready) };
     await waitFor(checkAttachments(conversationId, ready));
     attachments.onSubmitted?.(ready);
-    showPromptInPreparation(draft);
+    showPendingPrompt(draft);
   }
 
   const intent = options.intent ?? SEND;

@@ -153,8 +153,8 @@ export class PromptSender {
     try {
       if (options.follows) await waitForPrompt(options.follows);
       return await preparePromptForSending(this.page, draft, options, preparation, {
-        showPromptInPreparation: showPreparing,
-        assignToConversation: (conversationId) => crashCopy?.joinChat(conversationId),
+        showPendingPrompt: showPreparing,
+        assignPromptToConversation: (conversationId) => crashCopy?.joinChat(conversationId),
       });
     } catch (error) {
       this.dropTurn(draft, options);

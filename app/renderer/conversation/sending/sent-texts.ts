@@ -44,17 +44,17 @@ export function storeSentText(scopeKey: string, text: string): void {
   store(scopeKey, [...parse(getUnsentTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
-export function moveSentTextToCreatedChat(
-  keyOfNewChats: string,
-  keyOfCreatedChat: string,
-  isTextToMove: (text: string) => boolean,
+export function movePromptHistoryEntry(
+  sourceChatKey: string,
+  targetChatKey: string,
+  isPromptToMove: (text: string) => boolean,
 ): void {
-  const entries = parse(getUnsentTexts().read('sent', keyOfNewChats));
-  const moved = entries.findLast(({ text }) => isTextToMove(text));
+  const entries = parse(getUnsentTexts().read('sent', sourceChatKey));
+  const moved = entries.findLast(({ text }) => isPromptToMove(text));
   if (!moved) return;
   store(
-    keyOfNewChats,
+    sourceChatKey,
     entries.filter((entry) => entry !== moved),
   );
-  store(keyOfCreatedChat, [...parse(getUnsentTexts().read('sent', keyOfCreatedChat)), moved]);
+  store(targetChatKey, [...parse(getUnsentTexts().read('sent', targetChatKey)), moved]);
 }

@@ -7,7 +7,7 @@ import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-com
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { getCommandsShownInTranscript } from '../rows/build-transcript-rows';
-import { removeHiddenContextIfWrittenByOthers, removeInvisibleText } from './edited-prompt';
+import { removeContextOfOtherAuthors, removeInvisibleText } from './edited-prompt';
 import { createCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { listPromptsSentDuringTurn, mergePromptsOfTurn } from './repeated-turn';
@@ -308,8 +308,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         try {
           await sender.submitCommand(removeInvisibleText(text), {
             ...options,
-            promptToRepeat:
-              edited && removeHiddenContextIfWrittenByOthers(edited, page().accountId),
+            promptToRepeat: edited && removeContextOfOtherAuthors(edited, page().accountId),
           });
         } catch (error) {
           if (composerShouldRestore(error)) throw error;

@@ -1,5 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PausableWork, runWithoutBlocking } from '../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../base/common/pausable-work';
 import type {
   ActorCommandRecord,
   ActorProjection,
@@ -65,7 +68,8 @@ export function createOfflineCopyWriter(client: QueryClient) {
   /** Serializes the conversation in short steps before writing it, so that a long one doesn't block the window. */
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
-    if (bootstrap) await runWithoutBlocking(serializeRecordsStepwise(bootstrap.projection));
+    if (bootstrap)
+      await runWithoutBlockingEventLoop(serializeRecordsStepwise(bootstrap.projection));
     // `write` removes the timer, so a missing timer means that the latest state was already written.
     if (timers.has(conversationId)) write(conversationId);
   }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { projection, record, snapshot, stateAfter } from '../actor/actor-records-fixture';
 import { buildTranscriptRows } from '../rows/build-transcript-rows';
-import { extractTodoPlan, listRevisionKeysOfTodoPlans } from './todo-plan';
+import { extractTodoPlan, getTodoListRevisionIds } from './todo-plan';
 
 const DONE = { content: 'Done', status: 'completed' };
 const OPEN = { content: 'Open', status: 'pending' };
@@ -62,7 +62,7 @@ describe('the plan above the composer', () => {
   );
 
   it("has the same revision key as in the list of the chat's plans", () => {
-    expect(listRevisionKeysOfTodoPlans(conversationOf([[OPEN]]))).toEqual([
+    expect(getTodoListRevisionIds(conversationOf([[OPEN]]))).toEqual([
       shown([[OPEN]])?.revisionKey,
     ]);
   });

@@ -6,7 +6,7 @@ import type { TodoPlan } from './chat-thread';
 const getRevisionKey = ({ block_id, revision, data }: TimelineBlock) =>
   [block_id, revision, data?.todo_revision].join(':');
 
-export function listRevisionKeysOfTodoPlans({ commands }: ActorProjection): string[] {
+export function getTodoListRevisionIds({ commands }: ActorProjection): string[] {
   return commands.flatMap(({ snapshot }) =>
     (snapshot?.units ?? [])
       .filter(({ type, data }) => type === 'timeline_block' && data.kind === 'todo_list')

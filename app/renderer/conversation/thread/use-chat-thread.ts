@@ -12,7 +12,7 @@ import { useAuthorResolver, type Viewer } from './find-prompt-author';
 import { usePendingSubmissions } from './pending-submissions';
 import { listQueuedMessageViews } from './queued-message';
 import { resolveStoppableCommandId } from './stoppable-command';
-import { extractTodoPlan, listRevisionKeysOfTodoPlans } from './todo-plan';
+import { extractTodoPlan, getTodoListRevisionIds } from './todo-plan';
 import { useConversationLoader } from './use-conversation-loader';
 import { useConversationThreadState } from './use-conversation-thread-state';
 
@@ -30,7 +30,7 @@ function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | und
   const begin = () => ({
     chatSessionKey,
     plans: new Map<string, 'history' | 'live'>(
-      opened && listRevisionKeysOfTodoPlans(opened).map((key) => [key, 'history']),
+      opened && getTodoListRevisionIds(opened).map((key) => [key, 'history']),
     ),
   });
   const [provenance, setHeld] = useState(begin);
@@ -64,7 +64,7 @@ export function useChatThread({
     bootstrapCache,
     (projection, source) => {
       answer.onOpeningProjection(projection);
-      for (const key of listRevisionKeysOfTodoPlans(projection)) {
+      for (const key of getTodoListRevisionIds(projection)) {
         if (!planProvenance.has(key)) planProvenance.set(key, source);
       }
     },

@@ -1,7 +1,7 @@
 import { type ReactNode, use, useState } from 'react';
 import { PermissionPromptOverlay } from '../../chat/permissions/permission-prompt-overlay';
 import { Toaster } from '../../kit';
-import { useRestoreFocusWhenInactive } from '../../kit/use-return-focus-after';
+import { useRestorePreviousFocusWhenDone } from '../../kit/use-return-focus-after';
 import { AgentsPage } from '../../personas/agents-page';
 import { FirstProjectLanding } from '../../projects/first-project-landing';
 import type { AppRoute } from '../../services/navigation/app-route';
@@ -15,10 +15,10 @@ import { LazySettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
 import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';
 import type { ConfirmationService } from '../messages/confirmation';
-import { MergedWorkNotices } from '../messages/merged-work-notices';
+import { ProjectFolderUpdateNotices } from '../messages/merged-work-notices';
 import { WindowAlerts } from '../messages/window-alerts';
 import {
-  type createOverlayState,
+  type createAppDialogStores,
   Notifications,
   SearchOverlay,
   type SearchOverlayProps,
@@ -44,7 +44,7 @@ export interface AppLayoutProps {
   collaboratorRefreshKey: number;
   confirmation: ConfirmationService;
   historyControls: HistoryControls;
-  overlays: ReturnType<typeof createOverlayState>;
+  overlays: ReturnType<typeof createAppDialogStores>;
   updates: UpdateStatusStore;
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
@@ -108,7 +108,7 @@ export function AppLayout({
   home,
 }: AppLayoutProps) {
   const { isSettings, isHome, kept } = useKeptPages(activePage, chatSession);
-  useRestoreFocusWhenInactive(!isHome);
+  useRestorePreviousFocusWhenDone(!isHome);
   useClearTextSelection();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;
@@ -181,7 +181,7 @@ export function AppLayout({
       <WindowAlerts />
       <Toaster position="bottom-right" />
       <ActionSnackbar />
-      <MergedWorkNotices />
+      <ProjectFolderUpdateNotices />
     </CollaboratorRefreshKeyContext>
   );
 }

@@ -10,7 +10,7 @@ const show = (message: string) =>
     action: { label: 'OK', onClick() {} },
   });
 
-export function MergedWorkNotices() {
+export function ProjectFolderUpdateNotices() {
   useEffect(() => {
     const applyPendingUpdates = async () => {
       try {

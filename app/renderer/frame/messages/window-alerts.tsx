@@ -1,5 +1,5 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
-import { AppModal, Button, splitConfirmTitle } from '../../kit';
+import { AppModal, Button, splitAtFirstLineBreak } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useDelayDialogWhileTyping } from '../../kit/use-open-after-typing';
 import { waitingAlerts } from '../../services/show-alert';
@@ -11,7 +11,7 @@ export function WindowAlerts() {
   const headingId = useId();
   const textId = useId();
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
-  const { heading, rest } = splitConfirmTitle(useLastNonNullValue(first) ?? '');
+  const { heading, rest } = splitAtFirstLineBreak(useLastNonNullValue(first) ?? '');
 
   // Removes waiting messages when the user signs out, so that the next user doesn't see them.
   useEffect(() => () => waitingAlerts.publish([]), []);

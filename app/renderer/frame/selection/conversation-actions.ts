@@ -20,11 +20,11 @@ import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
   getSelectionAfterConversationCreation,
-  getSelectionAfterFailedProjectRemoval,
   getSelectionForConversation,
   getSelectionForProject,
   getSelectionForProjectConversation,
   getSelectionWithoutConversation,
+  selectProjectIfNothingIsOpen,
 } from './selection';
 import type { SelectionStore } from './selection-owner';
 
@@ -76,9 +76,7 @@ export function createConversationActions({
     dropConversation,
 
     returnToProject(project: Project) {
-      selectionStore.applyChange((selection) =>
-        getSelectionAfterFailedProjectRemoval(selection, project),
-      );
+      selectionStore.applyChange((selection) => selectProjectIfNothingIsOpen(selection, project));
     },
 
     selectConversation(conversation: Conversation) {

@@ -19,8 +19,8 @@ import { writeSelectedProjectId } from '../../services/navigation/selected-proje
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
   createSelectionForRoute,
+  getSelectionAfterBackOrForward,
   getSelectionAfterReturningToProject,
-  getSelectionForHistoryNavigation,
   type SelectedChatAndProject,
   type SelectionChange,
 } from './selection';
@@ -93,7 +93,7 @@ export class SelectionStore {
         const selection = knownProject
           ? getSelectionAfterReturningToProject(current, knownProject)
           : current;
-        return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
+        return getSelectionAfterBackOrForward(selection, parseAppRoute(path));
       });
     };
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);

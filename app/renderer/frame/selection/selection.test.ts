@@ -3,10 +3,9 @@ import type { Project } from '../../services/cloud/projects/project';
 import { parseAppRoute } from '../../services/navigation/app-route';
 import {
   getSelectionAfterConversationCreation,
-  getSelectionAfterFailedProjectRemoval,
   getSelectionAfterProjectListChange,
-  getSelectionAfterReturningToChat,
   getSelectionForConversation,
+  getSelectionForOpenChat,
   getSelectionForPage,
   getSelectionForProject,
   getSelectionForProjectConversation,
@@ -15,6 +14,7 @@ import {
   getSelectionWithoutProject,
   type SelectedChatAndProject,
   type SelectionChange,
+  selectProjectIfNothingIsOpen,
 } from './selection';
 
 const project = (id: string): Project => ({
@@ -75,7 +75,7 @@ describe('a selection step', () => {
     ],
     [
       'returns from the settings to the chat',
-      getSelectionAfterReturningToChat(inSettings),
+      getSelectionForOpenChat(inSettings),
       'home a c1 conversation:c1 /chat/c1',
     ],
     [
@@ -120,12 +120,12 @@ describe('a selection step', () => {
     ],
     [
       'returns to a project that could not be removed',
-      getSelectionAfterFailedProjectRemoval({ ...inDraft, project: null }, a),
+      selectProjectIfNothingIsOpen({ ...inDraft, project: null }, a),
       'home a – draft:a:new –',
     ],
     [
       'stays in a project that was opened in the meantime',
-      getSelectionAfterFailedProjectRemoval(inChat, b),
+      selectProjectIfNothingIsOpen(inChat, b),
       'home a c1 conversation:c1 –',
     ],
   ])('%s', (_, step, expected) => expect(format(step)).toBe(expected));

@@ -88,9 +88,7 @@ export const getSelectionForPage = (
 });
 
 /** Returns to the open chat from another page, such as the settings. */
-export const getSelectionAfterReturningToChat = (
-  selection: SelectedChatAndProject,
-): SelectionChange => ({
+export const getSelectionForOpenChat = (selection: SelectedChatAndProject): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
 });
@@ -99,16 +97,16 @@ export const getSelectionAfterReturningToChat = (
  * Returns the selection after the user has gone back or forward. If the user returns to a new chat whose conversation
  * has been created in the meantime, selects that conversation.
  */
-export function getSelectionForHistoryNavigation(
+export function getSelectionAfterBackOrForward(
   selection: SelectedChatAndProject,
-  route: AppRoute,
+  newRoute: AppRoute,
 ): SelectionChange {
   const { page, conversationId, sessionKey } = selection;
-  const wasOnOtherPage = page !== 'home' && route.page === 'home';
+  const wasOnOtherPage = page !== 'home' && newRoute.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
-  return wasOnOtherPage && hasBecomeConversation && !route.conversationId
-    ? { ...getSelectionAfterReturningToChat(selection), isPlaceGone: true }
-    : { selection: getSelectionForRoute(selection, route) };
+  return wasOnOtherPage && hasBecomeConversation && !newRoute.conversationId
+    ? { ...getSelectionForOpenChat(selection), isPlaceGone: true }
+    : { selection: getSelectionForRoute(selection, newRoute) };
 }
 
 /** Opens a conversation. The conversation's project is selected later, when it has been loaded. */
@@ -186,7 +184,7 @@ export const getSelectionWithoutProject = (
 });
 
 /** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
-export const getSelectionAfterFailedProjectRemoval = (
+export const selectProjectIfNothingIsOpen = (
   selection: SelectedChatAndProject,
   project: Project,
 ): SelectionChange => ({

@@ -10,7 +10,7 @@ import {
   readWorkspaceTabs,
   recordActiveTabConversation,
   reorderWorkspaceTabs,
-  restoreTabsOfAvailableProjects,
+  restoreTabsOfLoadedProjects,
   retargetActiveTab,
   type UnloadedWorkspaceTabs,
   updateProjectInTabs,
@@ -176,7 +176,7 @@ export class WorkspaceTabsStore {
     this.unread = { ...unread, tabs: left };
     const { tabs, activeTabId } = this.getTabs();
     this.updateTabs({
-      tabs: restoreTabsOfAvailableProjects(tabs, unread.tabs, listed),
+      tabs: restoreTabsOfLoadedProjects(tabs, unread.tabs, listed),
       activeTabId,
     });
   }

@@ -28,7 +28,7 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { getSystemLabels } from '../../services/platform/system-terms';
+import { getPlatformSpecificLabels } from '../../services/platform/system-terms';
 import { getChatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import { HeaderActions } from './header-actions';
@@ -96,7 +96,10 @@ export function AppTopBar({
       <div className="chat-header__actions">
         <CollaboratorAvatarStack conversation={conversation} />
         {onOpenSearch && (
-          <ShortcutTooltip label="Find in chat" shortcut={getSystemLabels().shortcut('F')}>
+          <ShortcutTooltip
+            label="Find in chat"
+            shortcut={getPlatformSpecificLabels().shortcut('F')}
+          >
             <Button
               variant="ghost"
               size="icon-sm"
@@ -168,7 +171,7 @@ function Breadcrumb({
   if (isManageable) chatActions.push({ label: 'Rename chat', icon: PenLine, run: rename });
   if (folder) {
     const run = () => void openFolder(folder);
-    chatActions.push({ label: getSystemLabels().openFolder, icon: FolderOpen, run });
+    chatActions.push({ label: getPlatformSpecificLabels().openFolder, icon: FolderOpen, run });
   }
   if (isManageable) {
     chatActions.push(

@@ -1,7 +1,7 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, classNames, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
 import type { SidePanelStore } from '../../rail/state/rail-owner';
@@ -53,7 +53,7 @@ export function SidePanelControls({
   backgroundWork: BackgroundWork;
   projectSurface: ProjectSurface;
 }) {
-  const view = useKeepValueAfterLeavingPage(
+  const view = useFreezeValueWhilePageCloses(
     useSyncExternalStore(panelStore.subscribe, panelStore.getView),
   );
   const { allCollapsed, activeTab } = view.rail;

@@ -11,7 +11,7 @@ import { MenuSamples } from './menus';
 import { OverlaySamples } from './overlays';
 import './page.css';
 import { AvatarSamples } from './people';
-import { TabSamples } from './tab-rows';
+import { TabComponentSamples } from './tab-rows';
 import { DesignTokenSamples } from './tokens';
 
 const chapters = {
@@ -20,7 +20,7 @@ const chapters = {
   Forms: FormSamples,
   Menus: MenuSamples,
   Overlays: OverlaySamples,
-  Tabs: TabSamples,
+  Tabs: TabComponentSamples,
   Feedback: ToastAndBannerSamples,
   Loading: LoadingSamples,
   People: AvatarSamples,

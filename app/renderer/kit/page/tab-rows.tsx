@@ -97,7 +97,7 @@ function PullRequestTabs() {
   );
 }
 
-export function TabSamples() {
+export function TabComponentSamples() {
   return (
     <>
       <ComponentSample

@@ -55,7 +55,7 @@ function projectRoster(
  * Returns the explanations in the share dialog. They depend on the service's address, because other people can't reach
  * a service that runs on this computer.
  */
-export const getProjectShareHints = (
+export const getShareHintsForService = (
   serviceAddress: string,
 ): Pick<ShareTarget, 'hint' | 'linkHint' | 'emptyHint'> =>
   isLoopbackUrl(serviceAddress)
@@ -73,7 +73,7 @@ export const getProjectShareHints = (
 
 export const createProjectShareTarget = ({ id }: Project): ShareTarget => ({
   heading: 'Share project',
-  ...getProjectShareHints(API_BASE_URL),
+  ...getShareHintsForService(API_BASE_URL),
   async read() {
     const state = await cloudApi.getProjectMembershipState(id);
     return { roster: projectRoster(id, state), link: projectLink(id) };

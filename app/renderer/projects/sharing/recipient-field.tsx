@@ -4,8 +4,8 @@ import { classNames, Icon } from '../../kit';
 import {
   addRecipients,
   isValidInviteEmail,
-  parseTypedRecipients,
   splitEmailList,
+  splitRecipientInput,
 } from './recipients';
 
 export interface Recipients {
@@ -68,7 +68,7 @@ export function RecipientField({ value: { emails, typed }, onChange }: Recipient
         placeholder={emails.length > 0 ? 'Add email' : 'ada@example.com, tim@example.com'}
         onKeyDown={onKeyDown}
         onChange={(event) => {
-          const { complete, typed: remainingText } = parseTypedRecipients(event.target.value);
+          const { complete, typed: remainingText } = splitRecipientInput(event.target.value);
           onChange({ emails: addRecipients(emails, complete), typed: remainingText });
         }}
       />

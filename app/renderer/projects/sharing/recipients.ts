@@ -19,7 +19,7 @@ export function addRecipients(existing: readonly string[], added: readonly strin
  * Splits the field's text at commas and similar separators. The last part is returned separately, because the user is
  * still typing it.
  */
-export function parseTypedRecipients(text: string): { complete: string[]; typed: string } {
+export function splitRecipientInput(text: string): { complete: string[]; typed: string } {
   const pieces = text.split(SEPARATORS);
   return { typed: pieces.pop() ?? '', complete: pieces.filter(Boolean) };
 }

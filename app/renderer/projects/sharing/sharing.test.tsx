@@ -9,14 +9,14 @@ import {
 } from './chat-share-target';
 import {
   createProjectShareTarget,
-  getProjectShareHints,
+  getShareHintsForService,
   projectLink,
 } from './project-share-target';
 import {
   addRecipients,
   joinRecipientList,
-  parseTypedRecipients,
   splitEmailList,
+  splitRecipientInput,
 } from './recipients';
 import { ShareDetails } from './share-details';
 import { SharingChecks } from './sharing-checks';
@@ -37,8 +37,8 @@ afterEach(() => {
 
 it('parses email addresses that are typed or pasted', () => {
   expect(splitEmailList(' a@b.c, d@e.f;;\ng@h.i ')).toEqual(['a@b.c', 'd@e.f', 'g@h.i']);
-  expect(parseTypedRecipients('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
-  expect(parseTypedRecipients('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
+  expect(splitRecipientInput('a@b.c,d@e')).toEqual({ complete: ['a@b.c'], typed: 'd@e' });
+  expect(splitRecipientInput('a@b.c,d@e.f,')).toEqual({ complete: ['a@b.c', 'd@e.f'], typed: '' });
   expect(addRecipients(['A@b.c'], ['a@B.c', 'd@e.f'])).toEqual(['A@b.c', 'd@e.f']);
   expect([['a'], ['a', 'b'], ['a', 'b', 'c']].map(joinRecipientList)).toEqual([
     'a',
@@ -63,7 +63,7 @@ it.each([
   ],
   ['https://api.example.com', /^Invitees receive an email/, true],
 ])('explains who can accept an invitation from the service at %s', (address, hint, hasLink) => {
-  const hints = getProjectShareHints(address);
+  const hints = getShareHintsForService(address);
   expect(hints.hint).toMatch(hint);
   expect(hints.hint).toContain('run on your computer and use your AI accounts.');
   expect(hints.linkHint !== null).toBe(hasLink);

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { observeSize } from '../../kit';
-import { useScrollWithNewText } from '../../kit/use-scroll-with-new-text';
+import { useKeepScrolledToEnd } from '../../kit/use-scroll-with-new-text';
 import { useVirtualizedRows } from '../../kit/use-virtualized-rows';
 import { CopyButton } from '../../transcript/copy-button';
 import { type BackgroundTaskEntry, getTaskLog, isRunningTask } from './background-tasks';
-import { getVisibleLogText, splitLogIntoRows } from './log-rows';
+import { convertTerminalOutputToPlainText, splitLogIntoRows } from './log-rows';
 
 /** The height of a row in pixels, the same as `--log-row` in the style sheet. */
 const ROW_HEIGHT = 19;
@@ -41,7 +41,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
     rowsToRender: 150,
     rowsAbove: 20,
   });
-  const watchEnd = useScrollWithNewText(scroller, rows, END_TOLERANCE);
+  const watchEnd = useKeepScrolledToEnd(scroller, rows, END_TOLERANCE);
 
   const [firstRow = 0] = drawn;
   const isEmpty = log.trim() === '';
@@ -71,7 +71,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
       {/* Only the visible rows are in the document, so selecting text can't copy the whole log. */}
       {!isEmpty && (
         <CopyButton
-          text={() => getVisibleLogText(log)}
+          text={() => convertTerminalOutputToPlainText(log)}
           label="Copy log"
           copiedLabel="Copied log"
           tooltipSide="bottom"

@@ -13,7 +13,8 @@ const readableLines = (log: string): string[] =>
   log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(getFinalText);
 
 /** Returns a log without terminal codes and overwritten text. */
-export const getVisibleLogText = (log: string): string => readableLines(log).join('\n');
+export const convertTerminalOutputToPlainText = (terminalOutput: string): string =>
+  readableLines(terminalOutput).join('\n');
 
 /** Splits a log into rows of at most `columns` characters. */
 export function splitLogIntoRows(log: string, columns: number): string[] {

@@ -1,5 +1,5 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import type { TaskBoardState, TaskStore } from './task-store';
 
 const StoreContext = createContext<TaskStore | null>(null);
@@ -12,4 +12,4 @@ export function useTaskStore(): TaskStore {
 }
 
 export const useTaskBoard = ({ subscribe, getState }: TaskStore): TaskBoardState =>
-  useKeepValueAfterLeavingPage(useSyncExternalStore(subscribe, getState));
+  useFreezeValueWhilePageCloses(useSyncExternalStore(subscribe, getState));

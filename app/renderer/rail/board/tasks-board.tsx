@@ -15,7 +15,7 @@ import {
   type FocusRestorePoint,
   returnFocusTo,
 } from '../../kit/focus-place';
-import { useRestoreFocusWhenInactive } from '../../kit/use-return-focus-after';
+import { useRestorePreviousFocusWhenDone } from '../../kit/use-return-focus-after';
 import { NewTaskField } from './new-task-field';
 import { newTaskQueue } from './new-task-queue';
 import { TASK_STATUSES, type TaskStatus } from './task';
@@ -79,7 +79,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   );
   // Shows the field while it contains an unsaved title, for example after a task couldn't be added.
   if (hasTitle && !isAdding) setIsAdding(true);
-  useRestoreFocusWhenInactive(isAdding);
+  useRestorePreviousFocusWhenDone(isAdding);
   useEffect(
     () => newTaskQueue.resumeSending(projectId, (task) => store.createTask(projectId, task)),
     [projectId, store],

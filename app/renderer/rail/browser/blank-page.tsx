@@ -7,10 +7,10 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../features/browser-workspace/contract/previews';
 import { Button, EmptyState } from '../../kit';
-import { getVisibleLogText } from '../background/log-rows';
+import { convertTerminalOutputToPlainText } from '../background/log-rows';
 import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
-import type { useTabRequestTracker } from './use-tab-request';
+import type { useBrowserTabActionStatus } from './use-tab-request';
 
 /** The first word of this prompt must not be a command of the rehearsal model, which only simulates an AI. */
 const ASK_FOR_PREVIEW =
@@ -40,7 +40,7 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
     };
   }
 
-  const log = getVisibleLogText(logsTail.join('\n'));
+  const log = convertTerminalOutputToPlainText(logsTail.join('\n'));
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     return {
@@ -62,7 +62,7 @@ interface PreviewStartPageProps {
    * Whether the chat's preview isn't available here, because the chat works on another computer or for another account.
    */
   isPreviewUnavailableHere: boolean;
-  trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];
+  trackRequest: ReturnType<typeof useBrowserTabActionStatus>['trackRequest'];
   onAskAgent(prompt: string): void;
 }
 

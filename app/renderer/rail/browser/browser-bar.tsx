@@ -7,7 +7,7 @@ import { Button, Icon, ShortcutTooltip } from '../../kit';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { normalizeAddressInput } from './address-input';
 import type { BrowserWorkspaceController } from './browser-workspace-controller';
-import type { useTabRequestTracker } from './use-tab-request';
+import type { useBrowserTabActionStatus } from './use-tab-request';
 
 interface BarButtonProps extends Pick<ComponentProps<typeof Button>, 'aria-pressed'> {
   label: string;
@@ -101,7 +101,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
 interface BrowserBarProps {
   browser: BrowserWorkspaceController;
   tab: BrowserTab | null;
-  request: ReturnType<typeof useTabRequestTracker>;
+  request: ReturnType<typeof useBrowserTabActionStatus>;
   addressRef: Ref<HTMLInputElement>;
   /** Called when the tab has opened the typed address. */
   onArrival(): void;

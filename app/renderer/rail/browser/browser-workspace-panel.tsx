@@ -12,8 +12,8 @@ import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { SignInAgainNotice } from './moved-pages-notice';
-import { RefusedRequestBanner } from './refused-request-banner';
-import { useTabRequestTracker } from './use-tab-request';
+import { BlockedPageRequestBanner } from './refused-request-banner';
+import { useBrowserTabActionStatus } from './use-tab-request';
 import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
@@ -39,7 +39,7 @@ export function BrowserWorkspacePanel({
   const chosenTab = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
   const tab = chosenTab ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;
-  const request = useTabRequestTracker(tabId);
+  const request = useBrowserTabActionStatus(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);
   const [lastTabId, setLastTabId] = useState(tabId);
   if (tabId !== lastTabId) {
@@ -97,7 +97,7 @@ export function BrowserWorkspacePanel({
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}
-      {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
+      {tab && <BlockedPageRequestBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
       {isPage && <SignInAgainNotice />}
       {isPage && <WrongPreviewNotice url={tab.url} trackRequest={request.trackRequest} />}

@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { Button, EmptyState } from '../../kit';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
@@ -46,7 +46,7 @@ export function PreviewTabBody({
     const { tabInstances, activeInstanceId } = rail.getView().rail;
     return tabInstances.find((instance) => instance.instanceId === activeInstanceId)?.browserTabId;
   });
-  const browserTabId = useKeepValueAfterLeavingPage(chosenTabId);
+  const browserTabId = useFreezeValueWhilePageCloses(chosenTabId);
   const version = usePublishedDeploymentId(
     workspace?.tabs.find(({ tabId }) => tabId === browserTabId),
   );

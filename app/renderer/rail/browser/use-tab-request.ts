@@ -8,7 +8,7 @@ interface TabRequest {
 }
 
 /** Tracks the user's last request for a tab: whether it is in progress, and why it failed. */
-export function useTabRequestTracker(tabId: string | null) {
+export function useBrowserTabActionStatus(tabId: string | null) {
   const noRequest: TabRequest = { tabId, running: null, error: null };
   const [lastRequest, setLastRequest] = useState(noRequest);
   const { running, error } = lastRequest.tabId === tabId ? lastRequest : noRequest;

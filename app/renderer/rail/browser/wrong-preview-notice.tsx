@@ -6,12 +6,12 @@ import { ErrorBanner } from '../../kit';
 import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl, isStoppedPreview } from './browser-workspace-controller';
 import { isSameSite } from './same-site';
-import type { useTabRequestTracker } from './use-tab-request';
+import type { useBrowserTabActionStatus } from './use-tab-request';
 
 interface WrongPreviewNoticeProps {
   /** The URL of the page on screen. */
   url: string;
-  trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];
+  trackRequest: ReturnType<typeof useBrowserTabActionStatus>['trackRequest'];
 }
 
 /**

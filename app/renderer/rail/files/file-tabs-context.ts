@@ -1,5 +1,5 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import type { FileTabsOwner } from './file-tabs-owner';
 
 const OwnerContext = createContext<FileTabsOwner | null>(null);
@@ -9,6 +9,8 @@ export const FileTabsProvider = OwnerContext.Provider;
 export function useFileTabs() {
   const owner = useContext(OwnerContext);
   if (!owner) throw new Error('useFileTabs must be used within the side panel');
-  const state = useKeepValueAfterLeavingPage(useSyncExternalStore(owner.subscribe, owner.getState));
+  const state = useFreezeValueWhilePageCloses(
+    useSyncExternalStore(owner.subscribe, owner.getState),
+  );
   return { owner, state, place: state.place };
 }

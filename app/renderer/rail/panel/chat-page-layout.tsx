@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import { OPEN_SURFACE } from '../../kit/open-surface';
 import { PreviewLinkHandler } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
@@ -48,8 +48,8 @@ export function ChatPageLayout({
   children,
 }: ChatPageLayoutProps) {
   const { rail } = panelTabs;
-  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(rail.subscribe, rail.getView));
-  const fileTabs = useKeepValueAfterLeavingPage(
+  const view = useFreezeValueWhilePageCloses(useSyncExternalStore(rail.subscribe, rail.getView));
+  const fileTabs = useFreezeValueWhilePageCloses(
     useSyncExternalStore(files.subscribe, files.getState),
   );
   const hasFileTabs = getVisibleFileTabs(fileTabs).length > 0;

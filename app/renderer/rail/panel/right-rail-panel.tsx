@@ -13,7 +13,7 @@ import {
   type FocusRestorePoint,
   returnFocusTo,
 } from '../../kit/focus-place';
-import { useKeepValueAfterLeavingPage } from '../../kit/left-page';
+import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import { PanelHeader } from './panel-header';
@@ -39,7 +39,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
-  const view = useKeepValueAfterLeavingPage(useSyncExternalStore(owner.subscribe, owner.getView));
+  const view = useFreezeValueWhilePageCloses(useSyncExternalStore(owner.subscribe, owner.getView));
   const { scopeKey, rail, isFullscreen, openings } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;

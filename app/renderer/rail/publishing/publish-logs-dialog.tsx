@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
-import { useScrollWithNewText } from '../../kit/use-scroll-with-new-text';
+import { useKeepScrolledToEnd } from '../../kit/use-scroll-with-new-text';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 
@@ -10,7 +10,7 @@ const END_TOLERANCE = 20;
 /** The output of a deployment. It scrolls to the end, where the reason for a failure is. */
 function PublishLog({ text }: { text: string }) {
   const log = useRef<HTMLPreElement>(null);
-  const watchEnd = useScrollWithNewText(log, text, END_TOLERANCE);
+  const watchEnd = useKeepScrolledToEnd(log, text, END_TOLERANCE);
   return (
     <pre
       ref={log}

@@ -5,14 +5,14 @@ import {
   usePublishFailureRemedy,
 } from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
-import { type AllowanceState, mayHavePublishLimit } from './use-publish-allowance';
+import { type AllowanceState, mayPlanLimitPublishing } from './use-publish-allowance';
 
 /** Shows how many projects the account's plan allows, if there is a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
     return (
-      mayHavePublishLimit() && (
+      mayPlanLimitPublishing() && (
         <div role="status" aria-label="Loading publish allowance">
           <Skeleton className="publish-panel__skeleton" />
         </div>
@@ -96,8 +96,8 @@ export function UnverifiedPublishBanner({ runs }: { runs: readonly DeploymentRun
 }
 
 /** Shown while GitHub doesn't allow the cloud service to read the project. */
-export function GitHubAccessNotice({ isOnGitHub }: { isOnGitHub: boolean }) {
-  const { missing, isAuthorizing, error, authorize } = useGitHubPublishing(isOnGitHub);
+export function GitHubAccessNotice({ isProjectOnGitHub }: { isProjectOnGitHub: boolean }) {
+  const { missing, isAuthorizing, error, authorize } = useGitHubPublishing(isProjectOnGitHub);
   return (
     <>
       {missing && (

@@ -83,7 +83,7 @@ export function PublishOverview({
       {isOwner && (
         <>
           <PublishAllowanceBanner {...allowance} error={isStale ? null : allowance.error} />
-          <GitHubAccessNotice isOnGitHub={publishing.isOnGitHub} />
+          <GitHubAccessNotice isProjectOnGitHub={publishing.isOnGitHub} />
         </>
       )}
       {failure && (

@@ -12,7 +12,7 @@ import {
   rightRailReducer,
 } from './rail-state';
 import {
-  getProjectIdFromPanelKey,
+  getProjectIdFromChatPanelKey,
   readRightRailState,
   rightRailScopeKey,
   rightRailStorageKey,
@@ -60,7 +60,7 @@ export class SidePanelStore {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   findLastProjectScope(conversationId: string | null): string | null {
-    const scope = conversationId && getProjectIdFromPanelKey(this.lastChat, conversationId);
+    const scope = conversationId && getProjectIdFromChatPanelKey(this.lastChat, conversationId);
     return scope || null;
   }
 

@@ -24,12 +24,12 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-export function getProjectIdFromPanelKey(
-  panelKey: string | null,
+export function getProjectIdFromChatPanelKey(
+  chatPanelKey: string | null,
   expectedConversationId: string,
 ): string | null {
   try {
-    const [projectScope, conversation] = JSON.parse(panelKey ?? '[]');
+    const [projectScope, conversation] = JSON.parse(chatPanelKey ?? '[]');
     return conversation === expectedConversationId && typeof projectScope === 'string'
       ? projectScope
       : null;

@@ -6,7 +6,7 @@ import {
 } from '@tanstack/react-query';
 import { createContext, type ReactNode, useContext, useEffect, useState } from 'react';
 import { isDesktopApplication } from '../platform/main-process';
-import { isPermanentRefusal } from '../session/api-error';
+import { isNonRetryableApiError } from '../session/api-error';
 import { useOnAuthRecovered } from '../session/on-auth-recovered';
 
 const RETRY_INTERVAL_MS = 5000;
@@ -16,7 +16,7 @@ const RETRY_INTERVAL_MS = 5000;
  * must call this function too, because they override the default.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
-  state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;
+  state.status === 'error' && !isNonRetryableApiError(state.error) && RETRY_INTERVAL_MS;
 
 /**
  * Returns whether the last request of a query failed. Stays true while the request is repeated, so that the error

@@ -1,4 +1,4 @@
-import { isPermanentRefusal } from '../session/api-error';
+import { isNonRetryableApiError } from '../session/api-error';
 
 const deletedIds = new Set<string>();
 
@@ -6,7 +6,7 @@ const deletedIds = new Set<string>();
  * Deletes a chat or project, and remembers its ID. The service reports a deleted item in the same way as one to which
  * the user has lost access, and the ID lets the window tell them apart.
  */
-export async function deleteAndRememberChatOrProject(
+export async function deleteAndRecordId(
   chatOrProjectId: string,
   requestDeletion: () => Promise<void>,
 ): Promise<void> {
@@ -16,9 +16,10 @@ export async function deleteAndRememberChatOrProject(
   } catch (error) {
     // Forgets the ID only if the service has refused the deletion. After any other error, the item may have been
     // deleted nevertheless.
-    if (isPermanentRefusal(error)) deletedIds.delete(chatOrProjectId);
+    if (isNonRetryableApiError(error)) deletedIds.delete(chatOrProjectId);
     throw error;
   }
 }
 
-export const wasDeletedInThisWindow = (id: string): boolean => deletedIds.has(id);
+export const wasDeletedInThisWindow = (chatOrProjectId: string): boolean =>
+  deletedIds.has(chatOrProjectId);

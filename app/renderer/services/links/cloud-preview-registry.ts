@@ -18,7 +18,7 @@ function notifyListeners(): void {
 
 export const getCloudPreview = (conversationId: string) => entries.get(conversationId);
 /** A number that increases with every change, so that components can detect changes. */
-export const getCloudPreviewChangeCount = (): number => revision;
+export const getCloudPreviewListVersion = (): number => revision;
 
 export function subscribeToCloudPreviews(listener: () => void): () => void {
   listeners.add(listener);

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PlatformProvider } from '../platform/platform-provider';
 import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-links';
 import {
-  getCloudPreviewChangeCount,
+  getCloudPreviewListVersion,
   registerCloudPreview,
   unregisterCloudPreview,
 } from './cloud-preview-registry';
@@ -97,10 +97,10 @@ describe('resolveCloudPreviewLink', () => {
 
   it('still finds the preview after it was registered twice, or another one was removed', () => {
     registerCloudPreview('c', ENTRY);
-    const revision = getCloudPreviewChangeCount();
+    const revision = getCloudPreviewListVersion();
     registerCloudPreview('c', { ...ENTRY });
     unregisterCloudPreview('c', 'https://other.example/');
-    expect(getCloudPreviewChangeCount()).toBe(revision);
+    expect(getCloudPreviewListVersion()).toBe(revision);
     expect(resolveCloudPreviewLink('c', CLOUD_PREVIEW_LINK)).not.toBeNull();
   });
 

@@ -4,7 +4,7 @@ import {
   type ResolvedPreviewLink,
   resolveCloudPreviewLink,
 } from './cloud-preview-links';
-import { getCloudPreviewChangeCount, subscribeToCloudPreviews } from './cloud-preview-registry';
+import { getCloudPreviewListVersion, subscribeToCloudPreviews } from './cloud-preview-registry';
 
 interface CloudPreviewLinkContext {
   conversationId: string | null;
@@ -39,7 +39,7 @@ export function useCloudPreviewLinks() {
   const context = useContext(LinkContext);
   const revision = useSyncExternalStore(
     context ? subscribeToCloudPreviews : subscribeToNothing,
-    () => (context ? getCloudPreviewChangeCount() : 0),
+    () => (context ? getCloudPreviewListVersion() : 0),
   );
   return useMemo(
     () => ({

@@ -89,15 +89,15 @@ const getInsertIndex = (ids: readonly unknown[], after: string | null | undefine
  * If the projects of some saved tabs couldn't be loaded earlier, but are available now, adds these tabs at their old
  * positions.
  */
-export function restoreTabsOfAvailableProjects<Project extends TabProject>(
-  tabs: Tabs<Project>,
-  unloadedTabs: UnloadedWorkspaceTabs['tabs'],
-  projects: readonly Project[],
+export function restoreTabsOfLoadedProjects<Project extends TabProject>(
+  openTabs: Tabs<Project>,
+  tabsWaitingForProject: UnloadedWorkspaceTabs['tabs'],
+  loadedProjects: readonly Project[],
 ): WorkspaceTab<Project>[] {
-  const newTabs = [...tabs];
-  for (const { projectId, conversationId, after } of unloadedTabs) {
+  const newTabs = [...openTabs];
+  for (const { projectId, conversationId, after } of tabsWaitingForProject) {
     const ids = newTabs.map(({ project }) => project?.id);
-    const project = projects.find(({ id }) => id === projectId);
+    const project = loadedProjects.find(({ id }) => id === projectId);
     if (!project || ids.includes(projectId)) continue;
     newTabs.splice(getInsertIndex(ids, after), 0, projectTab(project, conversationId));
   }

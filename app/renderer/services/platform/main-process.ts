@@ -116,7 +116,7 @@ export const getBrowserWorkspacesApi = () => window.DesktopBridge?.browserWorksp
 export const getCloudPreviewsApi = () => window.DesktopBridge?.cloudPreview;
 
 /** Returns the API that moves chats between this computer and the cloud. */
-export const getRuntimeHandoffsApi = () => window.DesktopBridge?.runtimeHandoff;
+export const getCloudHandoffsApi = () => window.DesktopBridge?.runtimeHandoff;
 
 /** Returns the API that backs up the code of projects, either to Vostrel Git or to GitHub. */
 export const getCodeBackupsApi = ():

@@ -11,19 +11,21 @@ import {
  * If a new account has no credentials of its own, makes the included credits its default. Does so only once, because
  * the user can change that.
  */
-export function useIncludedCreditsDefault(
-  readiness: CredentialReadiness | null,
+export function useSelectIncludedCreditsByDefault(
+  credentialReadiness: CredentialReadiness | null,
   { preferences, isUsingFallback, savePreferences }: UserPreferencesState,
 ): void {
   const isDone = useRef(false);
   useEffect(() => {
-    if (isDone.current || !readiness || isUsingFallback) return;
-    if (!shouldDefaultToIncludedCredits(readiness, preferences)) return;
+    if (isDone.current || !credentialReadiness || isUsingFallback) return;
+    if (!shouldDefaultToIncludedCredits(credentialReadiness, preferences)) return;
     isDone.current = true;
     void cloudApi
       .getManagedInferenceCredits(true)
       .catch(() => null)
-      .then((credits) => savePreferences(getPreferencesToUseIncludedCredits(readiness, credits)))
+      .then((credits) =>
+        savePreferences(getPreferencesToUseIncludedCredits(credentialReadiness, credits)),
+      )
       .catch(() => {});
   });
 }

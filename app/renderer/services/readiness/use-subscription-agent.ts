@@ -10,17 +10,22 @@ import {
  * When the user connects a subscription for Codex, makes Codex the default agent. The user can still choose another
  * agent later.
  */
-export function useCodexSubscriptionDefault(
-  readiness: CredentialReadiness | null,
+export function useMakeCodexDefaultWhenConnected(
+  credentialReadiness: CredentialReadiness | null,
   preferences: UserPreferencesState,
 ): void {
   const lastSeen = useRef<CredentialReadiness | null>(null);
   useEffect(() => {
     const before = lastSeen.current;
-    if (!readiness || readiness === before || preferences.isUsingFallback) return;
-    lastSeen.current = readiness;
+    if (!credentialReadiness || credentialReadiness === before || preferences.isUsingFallback)
+      return;
+    lastSeen.current = credentialReadiness;
     const wasConnected = before && isCodexSubscriptionConnected(before);
-    const changes = getDefaultsForNewCodexSubscription(readiness, preferences, wasConnected);
+    const changes = getDefaultsForNewCodexSubscription(
+      credentialReadiness,
+      preferences,
+      wasConnected,
+    );
     if (changes) preferences.savePreferences(changes).catch(() => {});
   });
 }

@@ -39,7 +39,7 @@ export const isNotFound = (error: unknown): boolean =>
 const RETRYABLE_STATUSES = [408, 429];
 
 /** Returns whether the service refused the request for a reason that a retry wouldn't change. */
-export const isPermanentRefusal = (error: unknown): boolean =>
+export const isNonRetryableApiError = (error: unknown): boolean =>
   error instanceof ApiResponseError &&
   error.status < 500 &&
   !RETRYABLE_STATUSES.includes(error.status);

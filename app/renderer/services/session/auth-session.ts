@@ -6,7 +6,7 @@ import type {
   SessionRefreshStatus,
   SessionStatus,
 } from '../../../shared/channels/auth';
-import { readRefreshFailure } from '../../../shared/token-refresh-failure';
+import { readTokenRefreshFailure } from '../../../shared/token-refresh-failure';
 import { getSignInApi } from '../platform/main-process';
 import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
@@ -208,7 +208,7 @@ export class AuthSessionStore {
       return null;
     }
     if (!response.ok) {
-      const details = await readRefreshFailure(response);
+      const details = await readTokenRefreshFailure(response);
       const message = '[auth] renderer refresh rejected';
       if (response.status === 401 || response.status === 403) {
         logStructured(message, { apiBase: API_BASE_URL, ...details, terminal: true }, 'warn');

@@ -13,15 +13,15 @@ const SINGLE_RECORD_PATH = /^\/(projects|chat\/conversations)\/[^/]+$/;
 
 export const removeQueryString = (path: string) => path.split('?', 1)[0] ?? path;
 
-export const isPathOfCommandState = (apiPath: string) =>
+export const isPathOfChatCommands = (apiPath: string) =>
   PROJECTION_PATH.test(removeQueryString(apiPath));
 export const isPathOfSingleChatOrProject = (apiPath: string) => SINGLE_RECORD_PATH.test(apiPath);
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
-export function isPathOfLatestCommandState(apiPath: string): boolean {
-  const names = [...new URLSearchParams(apiPath.split('?')[1] ?? '').keys()];
-  return isPathOfCommandState(apiPath) && names.every((name) => name === 'limit');
+export function isPathOfLatestChatCommands(apiPathWithQuery: string): boolean {
+  const names = [...new URLSearchParams(apiPathWithQuery.split('?')[1] ?? '').keys()];
+  return isPathOfChatCommands(apiPathWithQuery) && names.every((name) => name === 'limit');
 }
 
 /** Older services respond to this path with 404, which doesn't mean that a project was deleted. */
@@ -41,7 +41,7 @@ export function offlineCacheKey(
   const isForDevice = path.startsWith('/projects') && path.includes('local_view=true');
   const device = isForDevice ? `device:${deviceId ?? 'unavailable'}:` : '';
   return (
-    accountPrefix + device + (isPathOfLatestCommandState(path) ? removeQueryString(path) : path)
+    accountPrefix + device + (isPathOfLatestChatCommands(path) ? removeQueryString(path) : path)
   );
 }
 

@@ -9,8 +9,8 @@ import { currentDeviceId } from './device-identity';
 import {
   getOutdatedCacheKeyPrefixes,
   isCacheablePath,
-  isPathOfCommandState,
-  isPathOfLatestCommandState,
+  isPathOfChatCommands,
+  isPathOfLatestChatCommands,
   isPathOfServiceCapabilities,
   isPathOfSingleChatOrProject,
   offlineAccountPrefix,
@@ -124,7 +124,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   let copyKey = key;
   let text = await cache.read(key);
   // Falls back to the key that earlier versions of the application used.
-  if (text === undefined && isPathOfLatestCommandState(path)) {
+  if (text === undefined && isPathOfLatestChatCommands(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
   }
@@ -198,7 +198,7 @@ export async function fetchWithOfflineCache(
     if (text !== null) {
       // Throws an error if the response isn't valid JSON, so that the saved copy is used instead.
       JSON.parse(text);
-      if (!isPathOfCommandState(path) && !signal?.aborted) {
+      if (!isPathOfChatCommands(path) && !signal?.aborted) {
         await writeQueue.run(key, async () => {
           if (getGeneration(key) === generation && isSameAccount()) await cache.write(key, text);
         });

@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
 import { useLatestCallback } from '../../kit/use-latest-callback';
-import { useRestoreFocusWhenInactive } from '../../kit/use-return-focus-after';
+import { useRestorePreviousFocusWhenDone } from '../../kit/use-return-focus-after';
 import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { ArchivedChats } from './archived-chats';
@@ -25,7 +25,7 @@ function useArchivedChats({ active, onConversationsChanged }: SettingsSectionPro
 export function ArchivedChatsSettings(section: SettingsSectionProps) {
   const { archive, state } = useArchivedChats(section);
   const { conversations, projects, reading, projectNamesError, restoringIds } = state;
-  useRestoreFocusWhenInactive(restoringIds.size > 0);
+  useRestorePreviousFocusWhenDone(restoringIds.size > 0);
   const groups = useMemo(
     () => groupArchivedChats(conversations, projects),
     [conversations, projects],

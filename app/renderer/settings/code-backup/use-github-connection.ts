@@ -20,7 +20,7 @@ const NOT_UPDATED = 'Could not update the GitHub connection.';
 const NO_ANSWER = 'Could not reach GitHub. Try again.';
 
 /** Manages the account's connection to GitHub. Only one operation can run at a time. */
-export function useGitHubConnection(isSectionOpen: boolean) {
+export function useGitHubConnection(isSettingsSectionOpen: boolean) {
   const client = useQueryClient();
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -29,10 +29,10 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(
-    isSectionOpen,
+    isSettingsSectionOpen,
     operation === null,
   );
-  const latest = useLatest({ active: isSectionOpen, isCommitted });
+  const latest = useLatest({ active: isSettingsSectionOpen, isCommitted });
   const github = getCodeBackupsApi()?.githubIntegration;
 
   useEffect(() => {
@@ -46,14 +46,14 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   }, [github, latest]);
 
   useEffect(() => {
-    if (!isSectionOpen) return;
+    if (!isSettingsSectionOpen) return;
     return () => {
       setApproval(null);
       setFailure(null);
       const isKept = running.current === 'disconnect-app' && latest().isCommitted;
       if (running.current && running.current !== 'manage-app' && !isKept) void github?.cancel();
     };
-  }, [isSectionOpen, github, latest]);
+  }, [isSettingsSectionOpen, github, latest]);
 
   async function run(kind: GitHubOperation, call: () => Promise<Answer>): Promise<boolean> {
     if (running.current) return false;

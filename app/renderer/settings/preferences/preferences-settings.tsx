@@ -8,7 +8,7 @@ import { ModelPicker } from '../../composer/models/model-picker';
 import { storeRoutingIntent } from '../../composer/models/routing-intent';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import {
-  excludeNonAiModels,
+  excludeSimulatedAiModels,
   type ProviderAvailability,
 } from '../../services/cloud/credentials/model-selection';
 import { authSession } from '../../services/session/auth-session';
@@ -77,7 +77,10 @@ export function PreferencesSettings({
   availableProviders,
   openSection,
 }: SettingsSectionProps) {
-  const providers = useMemo(() => excludeNonAiModels(availableProviders), [availableProviders]);
+  const providers = useMemo(
+    () => excludeSimulatedAiModels(availableProviders),
+    [availableProviders],
+  );
   const {
     error: loadError,
     isSavedCopy,

@@ -8,7 +8,7 @@ import { onSessionChanged } from '../../services/session/on-session-changed';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ReconnectRequest } from '../settings-page-props';
 import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
-import { SignInRow } from './sign-in-row';
+import { ProviderSignInRow } from './sign-in-row';
 import { createChatGptRowView } from './sign-in-row-views';
 import { useProviderSignIn } from './use-provider-sign-in';
 
@@ -58,13 +58,13 @@ function ChatGptRow({
   if (!isOffered && !state.status?.connected) return null;
   const view = createChatGptRowView(state);
   return (
-    <SignInRow
+    <ProviderSignInRow
       mark={<OpenAILogo size={20} />}
       title="ChatGPT"
       view={view}
       isLocked={state.busy === 'disconnect'}
       onAction={view.action === 'Retry' ? read : toggle}
-      onRemedy={connect}
+      onFixError={connect}
     />
   );
 }

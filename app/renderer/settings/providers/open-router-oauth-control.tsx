@@ -3,7 +3,7 @@ import { OpenRouterLogo } from '../../kit';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 import type { ProviderSignInOptions, SignInRequests } from './provider-sign-in';
-import { SignInRow } from './sign-in-row';
+import { ProviderSignInRow } from './sign-in-row';
 import { createOpenRouterRowView } from './sign-in-row-views';
 import { useProviderSignIn } from './use-provider-sign-in';
 
@@ -31,12 +31,12 @@ function OpenRouterRow({
 }: OpenRouterOAuthControlProps & { requests: SignInRequests<OpenRouterOAuthStatus> }) {
   const { signIn, state } = useProviderSignIn(requests, OPENROUTER, onCredentialStateChanged);
   return (
-    <SignInRow
+    <ProviderSignInRow
       mark={<OpenRouterLogo size={20} />}
       title="OpenRouter"
       view={createOpenRouterRowView(state)}
       onAction={signIn.toggle}
-      onRemedy={signIn.recheck}
+      onFixError={signIn.recheck}
     />
   );
 }

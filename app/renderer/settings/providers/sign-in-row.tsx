@@ -3,13 +3,13 @@ import { type ReactNode, useRef } from 'react';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import type { SignInRowView } from './sign-in-row-views';
 
-export function SignInRow({
+export function ProviderSignInRow({
   mark,
   title,
   view: { detail, note, error, remedy, action, isBusy },
   isLocked = false,
   onAction,
-  onRemedy,
+  onFixError: fixError,
 }: {
   mark: ReactNode;
   title: string;
@@ -17,13 +17,13 @@ export function SignInRow({
   /** Whether the button is disabled, because its action is running and can't be canceled. */
   isLocked?: boolean;
   onAction(): void;
-  onRemedy(): void;
+  onFixError(): void;
 }) {
   const button = useRef<HTMLButtonElement>(null);
   const startRemedy = () => {
     // The clicked button disappears together with the error, so the row's main button gets the focus.
     button.current?.focus();
-    onRemedy();
+    fixError();
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms

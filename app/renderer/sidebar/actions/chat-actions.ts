@@ -1,6 +1,6 @@
 import { Archive, FolderOpen, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { getSystemLabels } from '../../services/platform/system-terms';
+import { getPlatformSpecificLabels } from '../../services/platform/system-terms';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarAction } from '../sidebar-action';
 import { openFolder } from './open-folder';
@@ -33,7 +33,7 @@ export const createChatActions = ({
   { id: 'rename', label: 'Rename chat', icon: PenLine, isOffered: canManageChat, run: startRename },
   {
     id: 'folder',
-    label: getSystemLabels().openFolder,
+    label: getPlatformSpecificLabels().openFolder,
     icon: FolderOpen,
     isOffered: (chat) => folderOf(chat) !== null,
     run: (chat) => openFolder(folderOf(chat)),

@@ -6,7 +6,7 @@ import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { deploymentsApi } from '../../services/cloud/deployments/deployments-api';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
-import { useIsBeingRemoved } from '../../services/pending-removals';
+import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { waitingAlerts } from '../../services/show-alert';
 import { createSidebarOperations } from './sidebar-operations';
 
@@ -67,7 +67,7 @@ beforeEach(() => {
 
 it('removeChat asks first, and deletes the chat only if the user doesn’t undo it', async () => {
   inputs.confirm.mockResolvedValueOnce(false);
-  const rows = renderHook(() => ['c1', 'c2'].map(useIsBeingRemoved));
+  const rows = renderHook(() => ['c1', 'c2'].map(useIsChatOrProjectBeingRemoved));
   await operations.removeChat(chats[0] as never);
   expect(snackbar).toBeNull();
 

@@ -2,7 +2,7 @@ import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency
 import { archiveChat } from '../../conversation/records/archive-chat';
 import {
   askForArchiveConsent,
-  canArchiveWithConsent,
+  isArchiveConsentSufficient,
 } from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
@@ -225,7 +225,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = await askForArchiveConsent(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      const canArchive = await canArchiveWithConsent(confirmation, id);
+      const canArchive = await isArchiveConsentSufficient(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationAndStopPreview(id);
     };

@@ -3,22 +3,22 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 const NO_CHATS: readonly Conversation[] = [];
 
-export function useChatsToCheckForAttention(
-  pinned: readonly Conversation[],
-  recent: readonly Conversation[] = NO_CHATS,
-  loaded: readonly Conversation[],
-  busyMap: Readonly<Record<string, boolean>>,
+export function useVisibleAndRecentlyBusyChats(
+  pinnedChats: readonly Conversation[],
+  recentChats: readonly Conversation[] = NO_CHATS,
+  loadedChats: readonly Conversation[],
+  isBusyByChatId: Readonly<Record<string, boolean>>,
 ): readonly Conversation[] {
   const [idsThatWereRunning] = useState(() => new Set<string>());
   return useMemo(() => {
-    for (const [id, isBusy] of Object.entries(busyMap)) {
+    for (const [id, isBusy] of Object.entries(isBusyByChatId)) {
       if (isBusy) idsThatWereRunning.add(id);
     }
-    const visibleChats = [...pinned, ...recent];
+    const visibleChats = [...pinnedChats, ...recentChats];
     const shownIds = new Set(visibleChats.map(({ id }) => id));
     return [
       ...visibleChats,
-      ...loaded.filter(({ id }) => idsThatWereRunning.has(id) && !shownIds.has(id)),
+      ...loadedChats.filter(({ id }) => idsThatWereRunning.has(id) && !shownIds.has(id)),
     ];
-  }, [pinned, recent, loaded, busyMap, idsThatWereRunning]);
+  }, [pinnedChats, recentChats, loadedChats, isBusyByChatId, idsThatWereRunning]);
 }

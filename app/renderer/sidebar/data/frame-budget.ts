@@ -4,14 +4,14 @@ const BUDGET_MS = 4;
  * Limits how long updates block the page. When `isSpent` returns true, the caller must wait for `nextFrame` before it
  * continues.
  */
-export function createUpdateTimeLimitPerFrame(): {
+export function createFrameTimeBudget(): {
   isSpent(): boolean;
-  nextFrame(): Promise<void>;
+  waitForNextFrame(): Promise<void>;
 } {
   let deadline = performance.now() + BUDGET_MS;
   return {
     isSpent: () => performance.now() >= deadline,
-    async nextFrame() {
+    async waitForNextFrame() {
       await new Promise<void>((resolve) => {
         // While the page is hidden, there are no animation frames, so a timer is used instead.
         if (document.hidden) setTimeout(resolve);

@@ -5,19 +5,19 @@ import type {
 } from '../../services/cloud/conversations/conversation-requests';
 import { PAGE_SIZE } from './section-pages';
 
-export interface CompletedSection {
+export interface SectionLoadResult {
   section: SidebarSection;
   /** If the section couldn't be loaded completely, this is the reason. */
   error: string | null;
 }
 
 /** Loads further pages of a section until it contains enough chats, as determined by `countMissingChats`. */
-export async function loadMissingChatsOfSection(
+export async function loadPagesUntilEnoughChats(
   firstPage: SidebarSection,
   countMissingChats: (loadedIds: ReadonlySet<string>, total: number) => number,
   loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
   isStillNeeded: () => boolean,
-): Promise<CompletedSection> {
+): Promise<SectionLoadResult> {
   let section = firstPage;
   const loadedIds = new Set(firstPage.items.map(({ id }) => id));
   while (section.next_cursor && isStillNeeded()) {

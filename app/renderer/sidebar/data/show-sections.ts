@@ -2,8 +2,8 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
 import type { SidebarSectionState } from '../sidebar-state';
 import type { ChatListStore } from './chat-list-store';
-import { createUpdateTimeLimitPerFrame } from './frame-budget';
-import { type CompletedSection, loadMissingChatsOfSection } from './load-missing-pages';
+import { createFrameTimeBudget } from './frame-budget';
+import { loadPagesUntilEnoughChats, type SectionLoadResult } from './load-missing-pages';
 import type { RecentPins } from './recent-pins';
 import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pages';
 
@@ -11,9 +11,9 @@ export const loadSidebarPage = (cursor: string, limit: number) =>
   cloudApi.getSidebar({ cursor, limit });
 
 /** If a reloaded list of chats is shorter than the one on screen, loads further pages before showing it. */
-export async function completeAndShowSidebarSections(
+export async function showReloadedSidebarSections(
   reloadedSections: readonly SidebarSection[],
-  store: ChatListStore,
+  chatListStore: ChatListStore,
   recentlyPinnedChats: RecentPins,
   projectId: string | null,
   isStillNeeded: () => boolean,
@@ -22,7 +22,7 @@ export async function completeAndShowSidebarSections(
     const isPinMissing =
       key === PINNED && recentlyPinnedChats.of(projectId).some((id) => !loadedIds.has(id));
     if (isPinMissing) return PAGE_SIZE;
-    const previousLength = store.sections()[key]?.conversations.length ?? 0;
+    const previousLength = chatListStore.sections()[key]?.conversations.length ?? 0;
     return Math.min(previousLength, total) - loadedIds.size;
   };
   const isIncomplete = (section: SidebarSection) => {
@@ -37,15 +37,15 @@ export async function completeAndShowSidebarSections(
   const publish = () => {
     const newSections = unpublished;
     unpublished = {};
-    store.changeSections((sections) => ({ ...sections, ...newSections }));
+    chatListStore.changeSections((sections) => ({ ...sections, ...newSections }));
   };
-  const budget = createUpdateTimeLimitPerFrame();
+  const budget = createFrameTimeBudget();
   for (const section of [...completeSections, ...incompleteSections]) {
     const key = getSectionKey(section);
-    let completed: CompletedSection = { section, error: null };
+    let completed: SectionLoadResult = { section, error: null };
     if (incompleteSections.has(section)) {
       publish();
-      completed = await loadMissingChatsOfSection(
+      completed = await loadPagesUntilEnoughChats(
         section,
         (loadedIds, total) => countMissing(key, loadedIds, total),
         loadSidebarPage,
@@ -54,11 +54,14 @@ export async function completeAndShowSidebarSections(
       if (!isStillNeeded()) return;
     }
     const { section: completeSection, error } = completed;
-    unpublished[key] = { ...mergeSectionPage(store.sections()[key], completeSection), error };
+    unpublished[key] = {
+      ...mergeSectionPage(chatListStore.sections()[key], completeSection),
+      error,
+    };
     if (key === PINNED) recentlyPinnedChats.forget(completeSection.items.map(({ id }) => id));
     if (budget.isSpent()) {
       publish();
-      await budget.nextFrame();
+      await budget.waitForNextFrame();
       if (!isStillNeeded()) return;
     }
   }

@@ -17,7 +17,7 @@ import {
   removeConversationFromSections,
   setVisibleChatCounts,
 } from './section-pages';
-import { completeAndShowSidebarSections, loadSidebarPage } from './show-sections';
+import { loadSidebarPage, showReloadedSidebarSections } from './show-sections';
 
 const getErrorText = (error: unknown) => getErrorMessage(error) || 'Failed to load chats';
 
@@ -84,7 +84,7 @@ export function createSidebarSectionStore(
           // Each response contains the pinned chats, but only those from the first one are used.
           const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
-          await completeAndShowSidebarSections(
+          await showReloadedSidebarSections(
             answer.sections.filter(isWanted),
             store,
             pins,

@@ -2,9 +2,9 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { ignoreRepeatedPressOnOtherElements } from '../../kit/ignore-second-press';
+import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { useIsBeingRemoved } from '../../services/pending-removals';
+import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { useAuth } from '../../services/session/auth-provider';
 import { canManageChat } from './can-manage-chat';
 import { getChatHost } from './chat-host';
@@ -59,7 +59,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
       className={classNames(
         'sidebar-row',
         isMenuOpen && 'is-menu-open',
-        useIsBeingRemoved(id) && 'is-dimmed',
+        useIsChatOrProjectBeingRemoved(id) && 'is-dimmed',
       )}
       style={{ top }}
     >
@@ -101,7 +101,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               className="u-nav-row__main"
               onClick={(event) => {
                 // The chat's message field gets the focus now, so a second press of Enter could send the draft.
-                ignoreRepeatedPressOnOtherElements(event.currentTarget, event);
+                ignoreDoublePressOutside(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}

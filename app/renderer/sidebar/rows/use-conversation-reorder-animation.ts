@@ -9,7 +9,7 @@ const GLIDE: KeyframeAnimationOptions = {
 const GHOST_MS = 260;
 
 /** The IDs of the rows in each list, from top to bottom. The keys are the names of the lists. */
-export type RowOrder = Readonly<Record<string, readonly string[]>>;
+export type ChatIdsByList = Readonly<Record<string, readonly string[]>>;
 
 const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
@@ -28,7 +28,7 @@ export function getRowShifts(
   return moves;
 }
 
-function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, number> {
+function getRowPositions(scroller: HTMLElement, order: ChatIdsByList): Map<string, number> {
   const tops = new Map<string, number>();
   for (const list of scroller.querySelectorAll<HTMLElement>('[data-rows]')) {
     const { offsetTop } = list;
@@ -39,7 +39,10 @@ function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, nu
   return tops;
 }
 
-export function useConversationReorderAnimation(scroller: HTMLElement | null, order: RowOrder) {
+export function useConversationReorderAnimation(
+  scroller: HTMLElement | null,
+  order: ChatIdsByList,
+) {
   const oldPositions = useRef<Map<string, number> | null>(null);
   useLayoutEffect(() => {
     if (!scroller) return;

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
-import type { RowOrder } from './use-conversation-reorder-animation';
+import type { ChatIdsByList } from './use-conversation-reorder-animation';
 
 /**
  * How many times to look for the focused chat's row after it has disappeared from its list. If the chat has moved to
@@ -17,7 +17,7 @@ interface FocusedRow {
   index: number;
 }
 
-function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow | null {
+function findFocusedRow(target: EventTarget | null, order: ChatIdsByList): FocusedRow | null {
   if (!(target instanceof HTMLElement) || !target.matches(':focus-visible')) return null;
   const { more } = target.dataset;
   if (more) return { element: target, id: '', list: more, index: order[more]?.length ?? 0 };
@@ -32,8 +32,11 @@ function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow
  * Keeps the focus on a row when the row moves to another list, or when the user has finished renaming it. If the row
  * was removed, focuses the next one.
  */
-export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
-  const latestOrder = useLatest(order);
+export function useKeepFocusOnMovedChatRow(
+  scrollContainer: HTMLElement | null,
+  chatIdsByList: ChatIdsByList,
+): void {
+  const latestOrder = useLatest(chatIdsByList);
   const focused = useRef<FocusedRow | null>(null);
 
   useEffect(() => {
@@ -53,7 +56,7 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
 
   useLayoutEffect(() => {
     const lastFocus = focused.current;
-    if (!scroller || !lastFocus || lastFocus.element.isConnected) return;
+    if (!scrollContainer || !lastFocus || lastFocus.element.isConnected) return;
     const wasOnMenuButton = !lastFocus.element.matches('.u-nav-row__main, [data-more]');
     const control = wasOnMenuButton ? '.u-nav-row__more' : '.u-nav-row__main';
     /**
@@ -62,7 +65,7 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
      */
     const focusRow = (id = '') => {
       const row = `[data-rows] > [data-conversation-id="${CSS.escape(id)}"]`;
-      const nextControl = scroller.querySelector<HTMLElement>(`${row} ${control}`);
+      const nextControl = scrollContainer.querySelector<HTMLElement>(`${row} ${control}`);
       if (document.activeElement === document.body) nextControl?.focus();
       return nextControl !== null;
     };

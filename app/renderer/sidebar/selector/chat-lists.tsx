@@ -5,7 +5,7 @@ import { ChatSkeletonList } from '../rows/chat-skeleton-list';
 import { OptimisticChatRow } from '../rows/optimistic-chat-row';
 import { SidebarSectionToggle } from '../rows/sidebar-section-toggle';
 import { useConversationReorderAnimation } from '../rows/use-conversation-reorder-animation';
-import { usePersistentRowFocus } from '../rows/use-row-focus';
+import { useKeepFocusOnMovedChatRow } from '../rows/use-row-focus';
 import { VirtualizedRows } from '../rows/virtualized-rows';
 import type { SidebarSectionState } from '../sidebar-state';
 import { PendingQuestionDot } from './pending-question-dot';
@@ -88,7 +88,7 @@ export function ChatLists({
     [isPinnedShown, pinned, recent, optimisticId],
   );
   useConversationReorderAnimation(scroller, order);
-  usePersistentRowFocus(scroller, order);
+  useKeepFocusOnMovedChatRow(scroller, order);
   const optimisticCount = optimisticChat ? 1 : 0;
 
   return (

@@ -2,7 +2,7 @@ import { AppWindow, Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { Button, Icon, PickerItem } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsBeingRemoved } from '../../services/pending-removals';
+import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { PendingQuestionDot } from './pending-question-dot';
 import { ProjectArtwork } from './project-artwork';
 
@@ -41,7 +41,7 @@ export const ProjectChoice = memo(function ProjectChoice({
   return (
     <PickerItem
       role={role}
-      className={useIsBeingRemoved(project.id) ? 'is-dimmed' : undefined}
+      className={useIsChatOrProjectBeingRemoved(project.id) ? 'is-dimmed' : undefined}
       selected={isActive}
       title={path || name}
       icon={<ProjectArtwork project={project} />}

@@ -5,7 +5,7 @@ import { projectGradientStyle } from '../../identity/project-gradient';
 import { projectIconFor } from '../../identity/project-icon';
 import { Button, classNames, Icon, RenameField } from '../../kit';
 import type { Project } from '../../services/cloud/projects/project';
-import { useIsBeingRemoved } from '../../services/pending-removals';
+import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { ActionMenu } from '../action-menu';
 import type { SidebarAction } from '../sidebar-action';
 import { findProjectsWithQuestions } from './find-projects-with-questions';
@@ -28,7 +28,7 @@ export function ProjectHeader({
   onProjectAppearanceChange,
   ...choices
 }: ProjectHeaderProps) {
-  const isLeaving = useIsBeingRemoved(activeProject?.id ?? '');
+  const isLeaving = useIsChatOrProjectBeingRemoved(activeProject?.id ?? '');
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [choiceCount, setChoiceCount] = useState(0);

@@ -1,4 +1,4 @@
-import { layOutWorkflowCards } from './workflow-cards';
+import { layOutCardsInWorkflowDiagram } from './workflow-cards';
 
 /**
  * Checks and prepares rendered diagrams. They can contain unsafe markup, because their source comes from a language
@@ -69,6 +69,6 @@ export function prepareDiagramSvg(svgText: string): DiagramPicture | null {
   if (!svg.querySelector('title')) svg.setAttribute('role', 'group');
   svg.removeAttribute('height');
   Object.assign(svg.style, getDiagramWidthStyles(width));
-  layOutWorkflowCards(svg);
+  layOutCardsInWorkflowDiagram(svg);
   return { svg, width, height };
 }

@@ -67,6 +67,6 @@ function layOutCard(card: Element): void {
   });
 }
 
-export function layOutWorkflowCards(diagram: SVGSVGElement): void {
-  for (const card of diagram.querySelectorAll('.node.workflow-card')) layOutCard(card);
+export function layOutCardsInWorkflowDiagram(diagramSvg: SVGSVGElement): void {
+  for (const card of diagramSvg.querySelectorAll('.node.workflow-card')) layOutCard(card);
 }

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, PencilLine } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import type { FileDiff } from '../../conversation/rows/timeline-block';
 import {
   DiffStat,
@@ -70,7 +70,7 @@ export function FileDiffSection({
   const [wasExpanded, setWasExpanded] = useState(isOpenAtFirst);
   const bodyId = useId();
   const region = selectionBlockId
-    ? getQuotableTextAttributes(selectionBlockId, 'assistant_diff')
+    ? getHtmlAttributesForQuotableText(selectionBlockId, 'assistant_diff')
     : {};
   return (
     <section className="diff-viewer__file">

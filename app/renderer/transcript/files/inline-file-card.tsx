@@ -1,11 +1,11 @@
 import { ArrowUpRight, Code, FileText, ScrollText } from 'lucide-react';
 import { useState } from 'react';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
 import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { getSystemLabels } from '../../services/platform/system-terms';
+import { getPlatformSpecificLabels } from '../../services/platform/system-terms';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 
@@ -59,7 +59,7 @@ export function InlineFileCard({
     kind !== 'unknown' && kind.toUpperCase(),
     typeof size === 'number' && formatFileSize(size),
   ];
-  const openText = getSystemLabels().openFile(path);
+  const openText = getPlatformSpecificLabels().openFile(path);
   const openWith =
     kind === 'unknown' && path && onOpenWith
       ? () => {
@@ -77,7 +77,7 @@ export function InlineFileCard({
         <span
           className="file-card__name"
           {...(selectionBlockId &&
-            getQuotableTextAttributes(selectionBlockId, 'assistant_artifact'))}
+            getHtmlAttributesForQuotableText(selectionBlockId, 'assistant_artifact'))}
         >
           {path ? <FilePath path={path} /> : name}
         </span>

@@ -7,7 +7,7 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const addClassToRestOfSplitBlockPlugin = () => (tree: Root) => {
+export const continuedBlockStylePlugin = () => (tree: Root) => {
   const continuedBlock = tree.children.find(
     ({ type }) => type !== 'definition' && type !== 'noteCounts',
   );
@@ -16,7 +16,7 @@ export const addClassToRestOfSplitBlockPlugin = () => (tree: Root) => {
 };
 
 /** Puts the rest of a split list item into a list item without a bullet or number. */
-export const putRestOfSplitItemInListPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
+export const createContinuedListItemPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };
   tree.children = [{ type: 'list', ordered: isNumberedList, children: [item] }];

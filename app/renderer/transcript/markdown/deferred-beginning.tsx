@@ -43,7 +43,7 @@ const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length 
 const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
 
 /** The end of a long text is rendered first. Returns how many pieces at its beginning are rendered later. */
-export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): number {
+export function countInitialPiecesToDefer(textPieces: readonly TextPiece[]): number {
   const lengths = textPieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
   let [count, endLength] = [textPieces.length, 0];

@@ -8,11 +8,11 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
-  addClassToRestOfSplitBlockPlugin,
-  putRestOfSplitItemInListPlugin,
+  continuedBlockStylePlugin,
+  createContinuedListItemPlugin,
   setTableColumnWidthsPlugin,
 } from './continued-blocks';
-import { countPiecesToRenderLater, LongTextBeginning } from './deferred-beginning';
+import { countInitialPiecesToDefer, LongTextBeginning } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
@@ -24,23 +24,23 @@ import {
   MarkdownOptionsProvider,
 } from './markdown-options';
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
-import { parseMarkdown, reuseParsedMarkdownPlugin } from './parse-markdown';
-import { replaceImagesByLinksPlugin } from './picture-links';
+import { createParsedMarkdownPlugin, parseMarkdown } from './parse-markdown';
+import { createImageToLinkPlugin } from './picture-links';
 import {
   type LinkRegistry,
+  useDifferentLinksWithSameName,
   useLinkRegistry,
-  useLinksWithAmbiguousNames,
-  useRegisteredLinksOfPiece,
+  useRegisterLinksInTextPiece,
 } from './piece-links';
 import {
   findLinkAndFootnoteDefinitions,
   footnoteCountHandlers,
   type LinkAndFootnoteDefinitions,
-  parsePieceWithDefinitions,
+  parseMarkdownPieceWithDefinitions,
 } from './references';
-import { hideIconsIfTooManyLinksPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
-import { isSplitWithinParagraphOrList } from './split-markdown';
-import { splitIntoPieces, type TextPiece } from './split-text';
+import { linkIconLimitPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
+import { endsWithinParagraphOrList } from './split-markdown';
+import { splitMarkdownForRendering, type TextPiece } from './split-text';
 import { textDirectionPlugin } from './text-direction';
 import { useExistingFilePaths } from './use-existing-file-paths';
 import './markdown-content.css';
@@ -114,32 +114,32 @@ const MarkdownPiece = memo(function MarkdownPiece({
     if (isTyped) return parseMarkdown(text, isTyped);
     const normalized = normalizeMarkdown(text, isStructured);
     return references
-      ? parsePieceWithDefinitions(normalized, references)
+      ? parseMarkdownPieceWithDefinitions(normalized, references)
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const linksOfPiece = useRegisteredLinksOfPiece(index, tree, existingPaths, links);
-  const linksWithSameName = useLinksWithAmbiguousNames(linksOfPiece, links);
+  const linksOfPiece = useRegisterLinksInTextPiece(index, tree, existingPaths, links);
+  const linksWithSameName = useDifferentLinksWithSameName(linksOfPiece, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
     const chatPlugins = isTyped
-      ? [fileLinks, hideIconsIfTooManyLinksPlugin]
+      ? [fileLinks, linkIconLimitPlugin]
       : [
           lineBreaksPlugin,
           fileLinks,
-          hideIconsIfTooManyLinksPlugin,
+          linkIconLimitPlugin,
           identifierCodePlugin,
           () => smartLinkLabelsPlugin(linksWithSameName),
         ];
     return (
       <Markdown
         remarkPlugins={[
-          reuseParsedMarkdownPlugin(tree),
-          replaceImagesByLinksPlugin(showsPictures),
-          ...(goesOn ? [addClassToRestOfSplitBlockPlugin] : []),
-          ...(indent > 0 ? [putRestOfSplitItemInListPlugin(indent > 2)] : []),
+          createParsedMarkdownPlugin(tree),
+          createImageToLinkPlugin(showsPictures),
+          ...(goesOn ? [continuedBlockStylePlugin] : []),
+          ...(indent > 0 ? [createContinuedListItemPlugin(indent > 2)] : []),
           ...(columns ? [setTableColumnWidthsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
@@ -208,7 +208,7 @@ export const MarkdownContent = memo(function MarkdownContent({
   const { pieces, isStructured, references } = useMemo(() => {
     if (isTyped) return { pieces: [{ text: content }], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
-    const pieces = splitIntoPieces(text, isGrowing);
+    const pieces = splitMarkdownForRendering(text, isGrowing);
     const lastPiece = pieces.at(-1);
     if (isGrowing && lastPiece) lastPiece.text = completeUnfinishedMarkdown(lastPiece.text);
     const isStructured = isGrowing || hasMarkdownStructure(text);
@@ -220,11 +220,11 @@ export const MarkdownContent = memo(function MarkdownContent({
   }, [content, isTyped, isGrowing]);
 
   const goesOn = useMemo(
-    () => [false, ...pieces.map(({ text }) => isSplitWithinParagraphOrList(text))],
+    () => [false, ...pieces.map(({ text }) => endsWithinParagraphOrList(text))],
     [pieces],
   );
   const links = useLinkRegistry();
-  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countPiecesToRenderLater(pieces)));
+  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countInitialPiecesToDefer(pieces)));
 
   const className = classNames(
     'markdown-content',
@@ -244,7 +244,7 @@ export const MarkdownContent = memo(function MarkdownContent({
         {...common}
         index={index}
         {...piece}
-        references={references?.ofPieces[index]}
+        references={references?.definitionsByPiece[index]}
         goesOn={goesOn[index]}
       />
     </GrowingPieceContext>
@@ -258,13 +258,13 @@ export const MarkdownContent = memo(function MarkdownContent({
           </LongTextBeginning>
         )}
         {renderedPieces.slice(deferredPieceCount)}
-        {references?.ofNotes && (
+        {references?.footnoteDefinitions && (
           <MarkdownPiece
             {...common}
             index={pieces.length}
             text=""
             goesOn={false}
-            references={references.ofNotes}
+            references={references.footnoteDefinitions}
           />
         )}
         {variant === 'chat' && <CloudPreviewChip content={content} />}

@@ -9,7 +9,7 @@ const isLink = ['link', 'linkReference'];
  * Replaces images by links, so that they are only loaded if the user clicks. Otherwise, an answer could send data to
  * another host, hidden in the URL of an image. With `showsProjectPictures`, images of the project stay.
  */
-export const replaceImagesByLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
+export const createImageToLinkPlugin = (keepsProjectImages: boolean) => () => (tree: Root) => {
   let hasPictures = false;
   visit(tree, isPicture, () => {
     hasPictures = true;
@@ -23,7 +23,7 @@ export const replaceImagesByLinksPlugin = (showsProjectPictures: boolean) => () 
     visit(within, isPicture, (node, index, parent) => {
       if (node.type !== 'image' && node.type !== 'imageReference') return;
       const url = node.type === 'image' ? node.url : (addresses.get(node.identifier) ?? '');
-      if (showsProjectPictures && isRelativeLink(url)) return;
+      if (keepsProjectImages && isRelativeLink(url)) return;
       const text: Text = { type: 'text', value: node.alt || url };
       const link: Link = { type: 'link', url, children: [text] };
       parent?.children.splice(index ?? 0, 1, isInLink ? text : link);

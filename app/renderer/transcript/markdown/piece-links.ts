@@ -1,7 +1,7 @@
 import type { Root } from 'mdast';
 import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { visit } from 'unist-util-visit';
-import { getLinkNameAndPlace } from './smart-link-labels';
+import { getLinkNameAndTarget } from './smart-link-labels';
 
 /** Gives links different labels if they lead to different files with the same name. */
 
@@ -18,10 +18,10 @@ const NOTHING: ReadonlyMap<number, string> = new Map();
 function groupLinksByName(links: readonly string[]): LinksByName {
   const linksByName = new Map<string, Map<string, string>>();
   for (const link of links) {
-    const identity = getLinkNameAndPlace(link);
+    const identity = getLinkNameAndTarget(link);
     if (!identity) continue;
     const places = linksByName.get(identity.name) ?? new Map<string, string>();
-    if (!places.has(identity.place)) places.set(identity.place, link);
+    if (!places.has(identity.target)) places.set(identity.target, link);
     linksByName.set(identity.name, places);
   }
   return linksByName;
@@ -46,17 +46,17 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
-export function useRegisteredLinksOfPiece(
+export function useRegisterLinksInTextPiece(
   pieceIndex: number,
-  pieceTree: Root,
-  existingPaths: ReadonlySet<string>,
+  parsedTextPiece: Root,
+  existingFilePaths: ReadonlySet<string>,
   { registerLinksOfPiece }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
-    const paths = new Set(existingPaths);
-    visit(pieceTree, 'link', ({ url }) => void paths.add(url));
+    const paths = new Set(existingFilePaths);
+    visit(parsedTextPiece, 'link', ({ url }) => void paths.add(url));
     return [...paths].join('\n');
-  }, [pieceTree, existingPaths]);
+  }, [parsedTextPiece, existingFilePaths]);
 
   useLayoutEffect(() => {
     registerLinksOfPiece(pieceIndex, links);
@@ -66,17 +66,17 @@ export function useRegisteredLinksOfPiece(
   return links;
 }
 
-export function useLinksWithAmbiguousNames(
-  linksOfPiece: string,
+export function useDifferentLinksWithSameName(
+  newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,
 ): string[] {
   const joinedLinks = useMemo(() => {
-    const linksWithSameName = linksOfPiece.split('\n').flatMap((link) => {
-      const name = getLinkNameAndPlace(link)?.name ?? '';
+    const linksWithSameName = newlineSeparatedLinks.split('\n').flatMap((link) => {
+      const name = getLinkNameAndTarget(link)?.name ?? '';
       const namedLinks = [...(linksByName.get(name)?.values() ?? [])];
       return namedLinks.length > 1 ? namedLinks : [];
     });
     return [...new Set(linksWithSameName)].join('\n');
-  }, [linksOfPiece, linksByName]);
+  }, [newlineSeparatedLinks, linksByName]);
   return useMemo(() => joinedLinks.split('\n').filter(Boolean), [joinedLinks]);
 }

@@ -37,7 +37,7 @@ declare module 'mdast' {
 
 export interface LinkAndFootnoteDefinitions {
   /** The markdown parser only recognizes a reference such as `[name]` if the same text defines that name. */
-  placeholderDefinitions: string;
+  emptyMarkdownDefinitions: string;
   nodes: RootContent[];
 }
 
@@ -98,53 +98,56 @@ function countFootnoteReferences(
 
 export function findLinkAndFootnoteDefinitions(
   text: string,
-  pieces: readonly TextPiece[],
+  textPieces: readonly TextPiece[],
   containsMarkdown: boolean,
 ): {
-  ofPieces: (LinkAndFootnoteDefinitions | undefined)[];
-  ofNotes: LinkAndFootnoteDefinitions | null;
+  definitionsByPiece: (LinkAndFootnoteDefinitions | undefined)[];
+  footnoteDefinitions: LinkAndFootnoteDefinitions | null;
 } | null {
-  if (pieces.length === 1 || !DEFINITION.test(text)) return null;
-  const { targets, notes } = findDefinitions(pieces, containsMarkdown);
+  if (textPieces.length === 1 || !DEFINITION.test(text)) return null;
+  const { targets, notes } = findDefinitions(textPieces, containsMarkdown);
   const counts = new Map<string, NoteCount>();
 
-  const ofPieces = pieces.map(({ text: piece }): LinkAndFootnoteDefinitions | undefined => {
-    const names = [...new Set(namesIn(piece))];
-    const usedTargets = names.flatMap((name) => targets.get(name) ?? []);
-    const usedNotes = names
-      .filter((name) => name.startsWith('^'))
-      .flatMap((name) => notes.get(name.slice(1)) ?? []);
-    if (usedTargets.length === 0 && usedNotes.length === 0) return undefined;
+  const definitionsByPiece = textPieces.map(
+    ({ text: piece }): LinkAndFootnoteDefinitions | undefined => {
+      const names = [...new Set(namesIn(piece))];
+      const usedTargets = names.flatMap((name) => targets.get(name) ?? []);
+      const usedNotes = names
+        .filter((name) => name.startsWith('^'))
+        .flatMap((name) => notes.get(name.slice(1)) ?? []);
+      if (usedTargets.length === 0 && usedNotes.length === 0) return undefined;
 
-    const countsBefore = usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
-    return {
-      placeholderDefinitions: [
-        ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
-        ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
-        END_OF_NAMES,
-      ].join(''),
-      nodes: [{ type: 'noteCounts', notes: countsBefore }, ...usedTargets],
-    };
-  });
-  const ofNotes: LinkAndFootnoteDefinitions | null =
+      const countsBefore =
+        usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
+      return {
+        emptyMarkdownDefinitions: [
+          ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
+          ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
+          END_OF_NAMES,
+        ].join(''),
+        nodes: [{ type: 'noteCounts', notes: countsBefore }, ...usedTargets],
+      };
+    },
+  );
+  const footnoteDefinitions: LinkAndFootnoteDefinitions | null =
     counts.size === 0
       ? null
       : {
-          placeholderDefinitions: END_OF_NAMES,
+          emptyMarkdownDefinitions: END_OF_NAMES,
           nodes: [
             { type: 'noteCounts', notes: [...counts.values()] },
             ...targets.values(),
             ...notes.values(),
           ],
         };
-  return { ofPieces, ofNotes };
+  return { definitionsByPiece, footnoteDefinitions };
 }
 
-export function parsePieceWithDefinitions(
-  pieceText: string,
-  { placeholderDefinitions, nodes }: LinkAndFootnoteDefinitions,
+export function parseMarkdownPieceWithDefinitions(
+  markdownPiece: string,
+  { emptyMarkdownDefinitions, nodes }: LinkAndFootnoteDefinitions,
 ): Root {
-  const tree = parseMarkdown(placeholderDefinitions + pieceText);
+  const tree = parseMarkdown(emptyMarkdownDefinitions + markdownPiece);
   visit(tree, 'footnoteDefinition', (_note, index = 0, parent) => {
     parent?.children.splice(index, 1);
     return index;

@@ -16,7 +16,7 @@ export const NO_ICON = 'data-no-icon';
 /** The number of links above which a text has no link icons. With more icons, the layout would take seconds. */
 const MOST_ICONS = 100;
 
-export const hideIconsIfTooManyLinksPlugin = () => (tree: Root) => {
+export const linkIconLimitPlugin = () => (tree: Root) => {
   const links: (Link | LinkReference)[] = [];
   visit(tree, (node) => {
     if (node.type === 'link' || node.type === 'linkReference') links.push(node);
@@ -38,20 +38,20 @@ const pathOf = (link: string) => parseLinkTarget(link).path;
  * Returns the short name of a link, and the file path or GitHub repository that distinguishes it from other links with
  * that name.
  */
-export function getLinkNameAndPlace(link: string): { name: string; place: string } | null {
+export function getLinkNameAndTarget(link: string): { name: string; target: string } | null {
   const name = linkTargetKind(link) && classifySmartLink(link)?.label;
-  if (name) return { name, place: pathOf(link) };
+  if (name) return { name, target: pathOf(link) };
   const repository = repositoryOf(link);
-  return repository ? { name: GITHUB_HOST, place: repository } : null;
+  return repository ? { name: GITHUB_HOST, target: repository } : null;
 }
 
 function placesByName(links: readonly string[]): Map<string, Set<string>> {
   const linksByName = new Map<string, Set<string>>();
   for (const link of links) {
-    const identity = getLinkNameAndPlace(link);
+    const identity = getLinkNameAndTarget(link);
     if (!identity) continue;
-    const { name, place } = identity;
-    linksByName.set(name, (linksByName.get(name) ?? new Set()).add(place));
+    const { name, target } = identity;
+    linksByName.set(name, (linksByName.get(name) ?? new Set()).add(target));
   }
   return linksByName;
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isSplitWithinParagraphOrList, splitMarkdown } from './split-markdown';
+import { endsWithinParagraphOrList, splitMarkdown } from './split-markdown';
 
 const long = (text: string) => `${text} ${'and so on '.repeat(110)}`;
 
@@ -23,7 +23,7 @@ it('splitMarkdown doesn’t split a long paragraph before a line that would beco
   const pieces = splitMarkdown(`# Log\n${log}    at a\n[b]: c\n${log}\nD`, false);
   expect(pieces.length).toBeGreaterThan(20);
   expect(pieces.filter((piece) => !/^(?:# Log|0:01|D)/.test(piece))).toEqual([]);
-  expect(pieces.map(isSplitWithinParagraphOrList).lastIndexOf(true)).toBe(pieces.length - 1);
+  expect(pieces.map(endsWithinParagraphOrList).lastIndexOf(true)).toBe(pieces.length - 1);
   for (const other of [`a | b\n--- | ---\n${log}`, `- a\n${log}`, `> a\n${log}`]) {
     expect(splitMarkdown(other, false)).toEqual([other]);
   }

@@ -72,5 +72,5 @@ export function splitMarkdown(
  * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `textBeforeSplit`
  * is the part before the split.
  */
-export const isSplitWithinParagraphOrList = (textBeforeSplit: string): boolean =>
-  !/\n\s*\n$/.test(textBeforeSplit);
+export const endsWithinParagraphOrList = (textPiece: string): boolean =>
+  !/\n\s*\n$/.test(textPiece);

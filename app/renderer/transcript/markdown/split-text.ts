@@ -83,10 +83,10 @@ function splitBlock(block: string): TextPiece[] {
  * Splits a text into pieces that are rendered separately. In a very long text, single paragraphs, lists and tables are
  * split as well.
  */
-export function splitIntoPieces(text: string, isGrowing: boolean): TextPiece[] {
-  if (text.length < LONG_TEXT) return splitMarkdown(text, isGrowing).map((text) => ({ text }));
-  return splitMarkdown(renumberListItems(text), isGrowing)
-    .flatMap((piece) => (piece.length < LONG_BLOCK ? piece : splitMarkdown(piece, isGrowing, 1)))
+export function splitMarkdownForRendering(text: string, isStreaming: boolean): TextPiece[] {
+  if (text.length < LONG_TEXT) return splitMarkdown(text, isStreaming).map((text) => ({ text }));
+  return splitMarkdown(renumberListItems(text), isStreaming)
+    .flatMap((piece) => (piece.length < LONG_BLOCK ? piece : splitMarkdown(piece, isStreaming, 1)))
     .flatMap((piece) => {
       if (piece.length < LONG_BLOCK) return { text: piece };
       const block = piece.trimEnd();

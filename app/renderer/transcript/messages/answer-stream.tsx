@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import { classNames } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
@@ -59,7 +59,7 @@ export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) 
       ref={container}
       className={classNames('answer-stream', isGrowing && 'answer-stream--active')}
       aria-busy={isGrowing || undefined}
-      {...getQuotableTextAttributes(text.blockId, text.sourceKind)}
+      {...getHtmlAttributesForQuotableText(text.blockId, text.sourceKind)}
     >
       {content && (
         <MarkdownContent

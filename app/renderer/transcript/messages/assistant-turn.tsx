@@ -12,7 +12,7 @@ import { resolveTurnStatus } from '../turn/turn-status';
 import { AnswerStream } from './answer-stream';
 import { AssistantErrorCard } from './assistant-error-card';
 import { createTurnView, latestActivityLabel } from './create-turn-view';
-import { SteeringPrompt } from './steering-prompt';
+import { PromptSentDuringTurn } from './steering-prompt';
 import { useTranscriptActions } from './transcript-actions';
 import './assistant-turn.css';
 
@@ -78,7 +78,7 @@ export const AssistantTurn = memo(function AssistantTurn({
       ))}
       {row.steering?.map(
         ({ prompt, blockId }) =>
-          blockId === null && <SteeringPrompt key={prompt.rowId} prompt={prompt} />,
+          blockId === null && <PromptSentDuringTurn key={prompt.rowId} prompt={prompt} />,
       )}
       {error && (
         <AssistantErrorCard

@@ -14,7 +14,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { ChatMessageRow, type ChatMessageRowProps } from './chat-message-row';
 import { formatMessageTimestamp } from './message-timestamp';
 import { type TranscriptActions, TranscriptActionsProvider } from './transcript-actions';
-import { revealMoreWords } from './use-word-reveal';
+import { revealNextWords } from './use-word-reveal';
 
 const prompt: UserTranscriptRow = {
   type: 'user',
@@ -296,10 +296,10 @@ describe('an answer', () => {
 
 it("reveals a twelfth of an answer's hidden words at a time, and at least one", () => {
   const text = 'word '.repeat(30);
-  expect(revealMoreWords(text, '')).toBe('word '.repeat(3));
-  expect(revealMoreWords(text, 'other')).toBe('word '.repeat(3));
-  expect(revealMoreWords('wor', 'word ')).toBe('wor');
-  expect(revealMoreWords('先保存，再说。'.repeat(12), '')).toBe('先保存，再说。');
+  expect(revealNextWords(text, '')).toBe('word '.repeat(3));
+  expect(revealNextWords(text, 'other')).toBe('word '.repeat(3));
+  expect(revealNextWords('wor', 'word ')).toBe('wor');
+  expect(revealNextWords('先保存，再说。'.repeat(12), '')).toBe('先保存，再说。');
 });
 
 describe('a failed answer', () => {

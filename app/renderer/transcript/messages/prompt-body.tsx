@@ -1,6 +1,6 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import { classNames, observeSize } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { useTranscriptActions } from './transcript-actions';
@@ -55,7 +55,7 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
           'chat-user-message-content',
           isTall && !isExpanded && 'chat-user-message-content--collapsed',
         )}
-        {...getQuotableTextAttributes(
+        {...getHtmlAttributesForQuotableText(
           messageId ? `user-message-body:${messageId}` : 'user-message-body',
           'user_message',
         )}

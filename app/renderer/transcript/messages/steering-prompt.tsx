@@ -8,7 +8,7 @@ import { UserMessage } from './user-message';
 import './steering-prompt.css';
 
 /** Shows a prompt that was sent during the turn, at the point where the agent received it. */
-export function SteeringPrompt({ prompt }: { prompt: UserTranscriptRow }) {
+export function PromptSentDuringTurn({ prompt }: { prompt: UserTranscriptRow }) {
   const { resolvePromptAuthor } = useTranscriptActions();
   const isTarget = useContext(HighlightedKeyContext) === prompt.rowId;
   return (

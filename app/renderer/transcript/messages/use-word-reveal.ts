@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { delayOtherUpdatesWhileTextRenders } from '../../conversation/thread/frame-queue';
+import { postponeQueuedPageUpdates } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -14,9 +14,9 @@ function findValidPart(revealed: string, text: string): string {
   return revealed.startsWith(text) ? text : '';
 }
 
-export function revealMoreWords(text: string, revealedText: string): string {
-  const validPart = findValidPart(revealedText, text);
-  const words = splitIntoWords(text.slice(validPart.length));
+export function revealNextWords(fullText: string, revealedText: string): string {
+  const validPart = findValidPart(revealedText, fullText);
+  const words = splitIntoWords(fullText.slice(validPart.length));
   return validPart + words.slice(0, Math.max(1, Math.ceil(words.length * SHARE))).join('');
 }
 
@@ -37,10 +37,10 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
     const timer = setInterval(() => {
       visibleText = prefersReducedMotion()
         ? latestText()
-        : revealMoreWords(latestText(), visibleText);
+        : revealNextWords(latestText(), visibleText);
       lastRevealed = visibleText;
       setRevealed(visibleText);
-      delayOtherUpdatesWhileTextRenders();
+      postponeQueuedPageUpdates();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

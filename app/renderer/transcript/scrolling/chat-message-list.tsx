@@ -17,7 +17,7 @@ import {
 import { containsRowKey } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { classNames, observeSize } from '../../kit';
-import { useHasBrowserBeenIdleSinceMount } from '../../kit/use-has-page-been-idle';
+import { useIsInitialRenderingFinished } from '../../kit/use-has-page-been-idle';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HighlightedKeyContext } from './highlighted-key';
@@ -219,7 +219,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
-  const isRestDue = useHasBrowserBeenIdleSinceMount();
+  const isRestDue = useIsInitialRenderingFinished();
 
   // Must run before the effects of the virtualizer, which scroll to new rows.
   useLayoutEffect(() => setPaddingForHiddenRows(list.current, virtualizer));

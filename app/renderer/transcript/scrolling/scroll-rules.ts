@@ -61,12 +61,12 @@ export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
 }
 
 export function getScrollDistanceToExpandedContent(
-  view: Extent,
+  visibleArea: Extent,
   clickedLine: Extent,
   { above, below }: { above: number; below: number },
 ): number {
   if (above <= 0 && below <= 0) return 0;
-  const { top, bottom } = removeMargin(view);
+  const { top, bottom } = removeMargin(visibleArea);
   const contentTop = clickedLine.top - Math.max(0, above);
   const contentBottom = clickedLine.bottom + Math.max(0, below);
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;

@@ -4,7 +4,7 @@ import {
   type TimelineBlock,
   type ToolCall,
 } from '../../conversation/rows/timeline-block';
-import { isInnerToolCall } from './tool-call-kind';
+import { isNestedToolCall } from './tool-call-kind';
 
 export type CredentialProvenance = NonNullable<ToolCall['credential_provenance']>;
 
@@ -26,7 +26,7 @@ export function codingAgentsOfTurn(blocks: readonly TimelineBlock[]): CodingAgen
   for (const call of listToolCalls(traces)) {
     const { icon_kind, credential_provenance: provenance } = call;
     const agent = icon_kind ?? provenance?.executor;
-    if (isInnerToolCall(call) || !isCodingAgent(agent)) continue;
+    if (isNestedToolCall(call) || !isCodingAgent(agent)) continue;
     uses.set(agent, { agent, provenance: provenance ?? uses.get(agent)?.provenance ?? null });
   }
   return [...uses.values()];

@@ -1,5 +1,5 @@
 import type { ToolCall, TraceGroup } from '../../conversation/rows/timeline-block';
-import { isCodingAgentToolCall, isInnerToolCall, isVisibleToolCall } from './tool-call-kind';
+import { isCodingAgentToolCall, isNestedToolCall, isVisibleToolCall } from './tool-call-kind';
 import { toolCallLiveLabel } from './tool-call-live-label';
 
 /** A tool call with the rows and groups that are nested below it. */
@@ -25,7 +25,7 @@ export interface TraceGroupNode {
 
 type GroupsOf = (call: ToolCall) => TraceGroupNode[];
 
-const isTopLevel = (call: ToolCall) => !isInnerToolCall(call) && !call.inner_tool_call_id;
+const isTopLevel = (call: ToolCall) => !isNestedToolCall(call) && !call.inner_tool_call_id;
 
 export const getToolCallRowId = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
   inner_tool_call_id || tool_call_id;
@@ -48,7 +48,7 @@ export function nestToolCalls(
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
     const row = { snapshot, children, groups: groupsOf(snapshot) };
-    const isNested = !isOuterCall && isInnerToolCall(snapshot);
+    const isNested = !isOuterCall && isNestedToolCall(snapshot);
     const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
     siblings.push(row);
   }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata, UserTranscriptRow } from '../../conversation/rows/transcript-row';
-import { SteeringPrompt } from '../messages/steering-prompt';
+import { PromptSentDuringTurn } from '../messages/steering-prompt';
 import { RenderErrorBoundary } from '../render-error-boundary';
 import {
   ArtifactBlock,
@@ -34,7 +34,7 @@ function renderContent(
     case 'markdown':
       return <MarkdownBlock block={block} onRetry={onRetry} />;
     case 'user_steer':
-      return prompt ? <SteeringPrompt prompt={prompt} /> : <UserSteerBlock block={block} />;
+      return prompt ? <PromptSentDuringTurn prompt={prompt} /> : <UserSteerBlock block={block} />;
     case 'summary':
       return <SummaryBlock block={block} />;
     case 'diff':

@@ -1,5 +1,5 @@
 import { CornerDownRight, PanelsTopLeft } from 'lucide-react';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import type { ProducerDisplay, TimelineBlock } from '../../conversation/rows/timeline-block';
 import { stripToolActivityMarkup } from '../../conversation/rows/tool-activity-markup';
 import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
@@ -54,7 +54,7 @@ export function MarkdownBlock({ block, onRetry }: BlockProps & { onRetry?: Retry
   return (
     <div
       className="timeline-block"
-      {...getQuotableTextAttributes(block.block_id, 'assistant_markdown')}
+      {...getHtmlAttributesForQuotableText(block.block_id, 'assistant_markdown')}
     >
       {error ? (
         <>
@@ -77,7 +77,7 @@ export function UserSteerBlock({ block }: BlockProps) {
   return (
     <div
       className="chat-user-message chat-user-message--timeline"
-      {...getQuotableTextAttributes(block.block_id, 'user_message')}
+      {...getHtmlAttributesForQuotableText(block.block_id, 'user_message')}
     >
       <span className="trace-row__node">
         <Icon icon={CornerDownRight} />
@@ -92,7 +92,7 @@ export function SummaryBlock({ block }: BlockProps) {
   const text = stripToolActivityMarkup(data?.content ?? '');
   if (!text) return null;
   return (
-    <div {...getQuotableTextAttributes(block.block_id, 'assistant_summary')}>
+    <div {...getHtmlAttributesForQuotableText(block.block_id, 'assistant_summary')}>
       <ProducerLine toolCallId={data?.tool_call_id} producerDisplay={data?.producer_display} />
       <SummaryCard
         content={text}

@@ -16,14 +16,14 @@ const CODING_AGENTS: ReadonlySet<string> = new Set([
 const nameOf = ({ tool_name }: ToolCall) => tool_name.trim().toLowerCase();
 
 /** Returns whether the tool call was made within another tool call. */
-export const isInnerToolCall = ({ row_level }: ToolCall): boolean => row_level === 'inner';
+export const isNestedToolCall = ({ row_level }: ToolCall): boolean => row_level === 'inner';
 
 export const isCodingAgentToolCall = (call: ToolCall): boolean => CODING_AGENTS.has(nameOf(call));
 
 export function isHiddenToolCall(call: ToolCall): boolean {
   const name = nameOf(call);
   if (name === 'orchestrator_capabilities') return true;
-  return isInnerToolCall(call) && (name === 'claude_code' || name === 'codex_code');
+  return isNestedToolCall(call) && (name === 'claude_code' || name === 'codex_code');
 }
 
 export const isVisibleToolCall = (call: ToolCall): boolean =>

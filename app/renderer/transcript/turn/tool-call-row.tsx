@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight, Hand, LoaderCircle } from 'lucide-react';
 import type { KeyboardEvent, ReactNode } from 'react';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import type { ToolCallStatus } from '../../conversation/rows/timeline-block';
 import {
   classNames,
@@ -163,7 +163,8 @@ export function ToolCallRow(props: ToolCallRowProps) {
         status === 'failed' && 'trace-row__line--failed',
       )}
       {...button}
-      {...(selectableBlockId && getQuotableTextAttributes(selectableBlockId, 'assistant_trace'))}
+      {...(selectableBlockId &&
+        getHtmlAttributesForQuotableText(selectableBlockId, 'assistant_trace'))}
     >
       <ToolCallIcon
         icon={toolVerbIcon(props.verb ?? '')}

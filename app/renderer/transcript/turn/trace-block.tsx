@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from 'react';
 import { AWAITS_PERMISSION } from '../../../../base/common/permission-status';
-import { getQuotableTextAttributes } from '../../conversation/pills/selectable-region';
+import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
@@ -21,7 +21,7 @@ import {
   type TraceGroupNode,
 } from './nest-trace-groups';
 import { getToolCallDetails } from './tool-call-details';
-import { isInnerToolCall } from './tool-call-kind';
+import { isNestedToolCall } from './tool-call-kind';
 import { ExpandChevron, ToolCallIcon, ToolCallRow } from './tool-call-row';
 import {
   collectToolCalls,
@@ -41,7 +41,7 @@ function GroupNarration({ groupId, content }: { groupId: string; content: string
   return (
     <div
       className="trace__narration"
-      {...getQuotableTextAttributes(`trace-group:${groupId}:narration`, 'assistant_trace')}
+      {...getHtmlAttributesForQuotableText(`trace-group:${groupId}:narration`, 'assistant_trace')}
     >
       <MarkdownContent content={content} {...links} />
     </div>
@@ -68,7 +68,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         status={snapshot.status ?? 'completed'}
         rawArgumentsText={snapshot.raw_arguments_text}
         selectableBlockId={`trace-tool:${getToolCallRowId(snapshot)}`}
-        nested={isInnerToolCall(snapshot)}
+        nested={isNestedToolCall(snapshot)}
         expandable={isExpandable}
         open={isOpen}
         onToggle={() => setIsOpen(!isOpen)}

@@ -3,7 +3,12 @@ import type { GuestRequest, PageContents } from '../../contents';
 import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-messages';
 import type { ShellSession } from '../../session';
 import type { GuestScript, OverlayView } from '../../window';
-import type { GuestService, GuestServiceOptions, HostPage, PageStream } from '../guest-service';
+import type {
+  GuestPageService,
+  GuestPageServiceOptions,
+  HostPage,
+  PageStream,
+} from '../guest-service';
 import { ChromiumGuest } from './guest';
 import { GuestBrowsers } from './guest-browsers';
 import { GuestDisplay } from './guest-display';
@@ -20,7 +25,7 @@ interface HostState {
 }
 
 function readScripts(
-  { readPageScript }: GuestServiceOptions,
+  { readPageScript }: GuestPageServiceOptions,
   script: GuestScript | undefined,
 ): Promise<string[]> {
   const scripts = Promise.all([
@@ -31,7 +36,7 @@ function readScripts(
   return scripts;
 }
 
-export function createGuestService(options: GuestServiceOptions): GuestService {
+export function createGuestPageService(options: GuestPageServiceOptions): GuestPageService {
   const { images, channels, theme, dialogs } = options;
   const browsers = new GuestBrowsers(options);
   const schemes = new Set<string>();

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MemoryEntry } from './memory-entries';
-import { removeNewestTextAfterProviderRefusal } from './refused-text';
+import { removeTextRefusedByModelProvider } from './refused-text';
 
 const heard = (text: string): MemoryEntry => ({
   type: 'heard',
@@ -28,20 +28,18 @@ it('each time the AI provider refuses the content of a conversation, one more tu
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {
-    entries = removeNewestTextAfterProviderRefusal(entries);
+    entries = removeTextRefusedByModelProvider(entries);
     refused.push(wordsLeftIn(entries));
     entries = [...entries, heard(next)];
   }
   expect(refused).toEqual(['one two', 'one', '']);
 
-  entries = removeNewestTextAfterProviderRefusal([told('one'), said('Yes.'), heard('two')]);
-  entries = removeNewestTextAfterProviderRefusal([...entries, said('Well.'), heard('three')]);
+  entries = removeTextRefusedByModelProvider([told('one'), said('Yes.'), heard('two')]);
+  entries = removeTextRefusedByModelProvider([...entries, said('Well.'), heard('three')]);
   expect(wordsLeftIn(entries)).toBe('one');
 
   entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
   expect(
-    wordsLeftIn(
-      removeNewestTextAfterProviderRefusal(removeNewestTextAfterProviderRefusal(entries)),
-    ),
+    wordsLeftIn(removeTextRefusedByModelProvider(removeTextRefusedByModelProvider(entries))),
   ).toBe('');
 });

@@ -35,16 +35,16 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   }
 }
 
-export function removeNewestTextAfterProviderRefusal(
-  entries: readonly MemoryEntry[],
+export function removeTextRefusedByModelProvider(
+  memoryEntries: readonly MemoryEntry[],
 ): MemoryEntry[] {
-  const firstUnread = findIndexAfterLastModelOutput(entries);
-  const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
-  const previousTurn = entries
+  const firstUnread = findIndexAfterLastModelOutput(memoryEntries);
+  const isFirstRefusal = !memoryEntries.slice(firstUnread).some(isLeftOut);
+  const previousTurn = memoryEntries
     .slice(0, firstUnread)
     .findLastIndex((entry) => ['heard', 'told'].includes(entry.type) && !isLeftOut(entry));
   const firstRemoved = isFirstRefusal ? firstUnread : Math.max(0, previousTurn);
-  return entries.flatMap((entry, index) =>
+  return memoryEntries.flatMap((entry, index) =>
     index < firstRemoved ? entry : removeText(entry, isFirstRefusal),
   );
 }

@@ -140,7 +140,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
-      { submit, sendDraft: sendDraft, onRemoved: cancelFromPage },
+      { submit, sendDraft, onRemoved: cancelFromPage },
     );
     session = { id: sessionId, overlay };
   };

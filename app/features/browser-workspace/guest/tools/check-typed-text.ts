@@ -31,16 +31,16 @@ function isKept(actual: string, typed: string): boolean {
 }
 
 /** Returns the content of a field if it differs from the text that was typed into it, and null otherwise. */
-export function readFieldValueIfDifferentFromTypedText(
-  fieldAndTypedText: ElementQuery & { value: string },
+export function readUnexpectedFieldValue(
+  expectedField: ElementQuery & { value: string },
 ): string | null {
-  const { element: field } = findElements(fieldAndTypedText);
+  const { element: field } = findElements(expectedField);
   let actual: string;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
     actual = field.value;
   else if (field instanceof HTMLElement && field.isContentEditable) actual = field.textContent;
   else return null;
-  if (isKept(actual, fieldAndTypedText.value)) return null;
+  if (isKept(actual, expectedField.value)) return null;
   const isSecret = field instanceof HTMLInputElement && field.type === 'password';
   return isSecret ? '•'.repeat(actual.length) : actual;
 }

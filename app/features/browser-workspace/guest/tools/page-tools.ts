@@ -3,8 +3,8 @@
  * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
-import { readFieldValueIfDifferentFromTypedText } from './check-typed-text';
-import { unblockClicksAndDescribeWrongTarget } from './click-guard';
+import { readUnexpectedFieldValue } from './check-typed-text';
+import { stopBlockingAndDescribeBlockedClick } from './click-guard';
 import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
 import { rememberElementsFromEarlierSnapshots } from './remembered-elements';
@@ -20,8 +20,8 @@ globalThis.__vostrelPageTools = {
   snapshot,
   recall: rememberElementsFromEarlierSnapshots,
   probe: probeLocator,
-  endPress: unblockClicksAndDescribeWrongTarget,
-  readBack: readFieldValueIfDifferentFromTypedText,
+  endPress: stopBlockingAndDescribeBlockedClick,
+  readBack: readUnexpectedFieldValue,
   select: selectOptions,
   setValue,
   paste: pasteIntoFocusedField,

@@ -72,7 +72,7 @@ const isVisible = (element: Element) =>
     .some((each) => (each as HTMLElement).offsetParent?.clientWidth !== 1);
 
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
-export function readCalendarDays(element?: Element | null): string {
+export function readTextOfSurroundingCalendar(element?: Element | null): string {
   const calendar = element?.closest(CALENDARS);
   const days =
     calendar?.localName === 'table'
@@ -86,7 +86,8 @@ export function readCalendarDays(element?: Element | null): string {
 /** Returns whether a button is in a calendar header that contains only buttons, all with different labels. */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
-  if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
+  if (!header || !readTextOfSurroundingCalendar(header.nextElementSibling?.querySelector('td')))
+    return false;
   const buttons = [...header.querySelectorAll('button[aria-label]')];
   const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
   return same.length === 1 && !readTexts(header, new Set(buttons)).some(Boolean);
@@ -100,7 +101,7 @@ function boxesAround(element: Element): Element[] {
 }
 
 function rowHeightOf(element: Element): number {
-  const isDay = /^\d{1,2}$/.test(textOf(element)) && readCalendarDays(element) !== '';
+  const isDay = /^\d{1,2}$/.test(textOf(element)) && readTextOfSurroundingCalendar(element) !== '';
   const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
   return Math.max(0, height);
 }
@@ -122,7 +123,7 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
-    const month = height > 0 && box.matches(CALENDARS) ? readCalendarDays(box) : '';
+    const month = height > 0 && box.matches(CALENDARS) ? readTextOfSurroundingCalendar(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const read = (without?: Set<Element>) => row.flatMap((each) => readTexts(each, without));

@@ -9,7 +9,7 @@ import { getRenderedChildren, isWithin } from './page-tree';
 import {
   ElementIdentifier,
   forgetElementsOfOtherPages,
-  readCalendarDays,
+  readTextOfSurroundingCalendar,
 } from './remembered-elements';
 import { findVisibleElementsInScrolledContainers } from './scrolled-parts';
 import { readShortText } from './short-text';
@@ -168,7 +168,7 @@ class PageReader {
   private findElementToList(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     if (element.matches(PARTS_OF_TABLES) && hasOnlyControls(element)) return null;
-    if (element.matches(DAY) && !readCalendarDays(element)) return null;
+    if (element.matches(DAY) && !readTextOfSurroundingCalendar(element)) return null;
     if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
     // Skips hidden fields, which libraries create for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;

@@ -19,7 +19,7 @@ import { adaptPreviewConfigToFolder } from './configuration/move-config-to-folde
 import {
   assertShellConfigApprovedForRun,
   BrowserWorkspaceShellApprovalPolicy,
-  isShellConfigApproved,
+  isShellCommandApprovedByUser,
 } from './configuration/shell-approval';
 import {
   normalizePreviewConfigForSave,
@@ -180,7 +180,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     await this.state.ready;
     const workspace = this.state.getWorkspace(workspaceId);
     const config = workspace?.previewConfig;
-    if (workspace && config?.shell && !isShellConfigApproved(config)) {
+    if (workspace && config?.shell && !isShellCommandApprovedByUser(config)) {
       const { cwd, shell } = config;
       const request = { workspaceId, cwd, command: shell.command };
       const { approvalToken } = await this.requestShellApproval(request);

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import {
   createGitHubCheckoutFingerprints,
-  createHashesIdentifyingCheckoutByOrigin,
-  createHashesIdentifyingCheckoutByPath,
+  createLocalCheckoutFingerprints,
+  createNonGitHubCheckoutFingerprints,
   createRepositoryFingerprint,
 } from './checkout-fingerprints';
 
@@ -13,13 +13,13 @@ const ON_GITHUB = '646d979f71cd592bd8e6ecf9226cbbd408a1cb6be8561d7837c53940947f7
 it.each([
   [
     'a folder without an origin',
-    createHashesIdentifyingCheckoutByPath(FOLDER),
+    createLocalCheckoutFingerprints(FOLDER),
     '84e6c37bf8ab5c8341f99da5496eddec8ef10b496ea0f2b252e3da476a631a7b',
     '4a69e2bcda3907b8dc9b26e5a3d0a2d6bc5d1f4c0af9afa2860477fb42e593b3',
   ],
   [
     'an origin on another host',
-    createHashesIdentifyingCheckoutByOrigin(FOLDER, ' https://Git.example/A/b.git\n'),
+    createNonGitHubCheckoutFingerprints(FOLDER, ' https://Git.example/A/b.git\n'),
     '9fd486c0416f41d42fd794b6ae1d03897f9a16a87e1ce28f25b66324599dcddf',
     '08ec5ccf239edf69049ee07d557afcae6ef6777c8fc5881d44fd251707d58020',
   ],

@@ -12,15 +12,13 @@ export interface CheckoutFingerprints {
 export const sha256Hex = (text: string): string =>
   `sha256:${createHash('sha256').update(text).digest('hex')}`;
 
-export const createHashesIdentifyingCheckoutByPath = (
-  folderPath: string,
-): CheckoutFingerprints => ({
+export const createLocalCheckoutFingerprints = (folderPath: string): CheckoutFingerprints => ({
   git_remote_fingerprint: sha256Hex(`local:${folderPath}`),
   git_root_fingerprint: sha256Hex(`local-root:${folderPath}`),
 });
 
 /** Returns the fingerprints by which the cloud service recognizes a checkout whose origin isn't on GitHub. */
-export function createHashesIdentifyingCheckoutByOrigin(
+export function createNonGitHubCheckoutFingerprints(
   folderPath: string,
   originUrl: string,
 ): CheckoutFingerprints {

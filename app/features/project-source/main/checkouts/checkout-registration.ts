@@ -14,8 +14,8 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
   createGitHubCheckoutFingerprints,
-  createHashesIdentifyingCheckoutByOrigin,
-  createHashesIdentifyingCheckoutByPath,
+  createLocalCheckoutFingerprints,
+  createNonGitHubCheckoutFingerprints,
 } from './checkout-fingerprints';
 import {
   type DiscoveryOptions,
@@ -66,7 +66,7 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { location, identityPath } = describeLocation(folder, device);
   const checkout: CheckoutRecord = {
     ...location,
-    ...createHashesIdentifyingCheckoutByPath(identityPath),
+    ...createLocalCheckoutFingerprints(identityPath),
     checkout_kind: 'unknown',
   };
   return { repository_full_name: null, repository: null, checkout };
@@ -194,7 +194,7 @@ export async function resolveProjectCheckoutRegistration(
       managed_source_eligible: false,
       checkout: {
         ...topLevelFolder.location,
-        ...createHashesIdentifyingCheckoutByOrigin(topLevelFolder.identityPath, origin),
+        ...createNonGitHubCheckoutFingerprints(topLevelFolder.identityPath, origin),
         checkout_kind: 'unknown',
       },
     };

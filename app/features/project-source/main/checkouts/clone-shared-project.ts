@@ -16,8 +16,8 @@ import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import {
   createUnfinishedDownloadMarker,
-  deleteUnfinishedDownloadMarkerOrReturnError,
   getUnfinishedDownloadMarkerPath,
+  tryDeleteDownloadMarker,
 } from './download-marker';
 import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import {
@@ -37,7 +37,7 @@ import {
   checkSharedProjectRepositoryAccess,
   createGitHubSignInFailure,
   createInvalidRepositoryFailure,
-  getRepositoryReadEnvironment,
+  getEnvironmentForReadingRepository,
   MAX_COMMAND_OUTPUT,
 } from './shared-project-access';
 
@@ -96,7 +96,7 @@ async function beginDownload(
       error,
     );
   }
-  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
+  const deletionError = await tryDeleteDownloadMarker(marker);
   const resetError =
     deletionError ?? (await createUnfinishedDownloadMarker(marker).catch((error) => error));
   if (!resetError) return null;
@@ -144,7 +144,9 @@ async function inspectExistingFolder(
   const isAllowed = await mayRunGitIn(destination);
   if (!isAllowed) return createSetupCanceledFailure();
   // Falls back to the user's own sign-in if the GitHub connection has no credential.
-  const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
+  const env = await getEnvironmentForReadingRepository(name.fullName, github).catch(
+    () => process.env,
+  );
   const { result, isOther } = await inspectVerifiedSharedProjectCheckout(destination, name, {
     ...device,
     github,
@@ -165,7 +167,7 @@ async function deleteMarkerIfNothingDownloaded(destination: string, marker: stri
     () => false,
   );
   if (!isNothingDownloaded) return;
-  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
+  const deletionError = await tryDeleteDownloadMarker(marker);
   if (deletionError) {
     console.warn('Could not clear shared checkout marker:', joinErrorDetails(deletionError));
   }
@@ -228,7 +230,7 @@ export async function cloneSharedProjectCheckoutToParent(
   let env: NodeJS.ProcessEnv = process.env;
   let failure: SharedCheckoutFailure | null;
   try {
-    env = await getRepositoryReadEnvironment(name.fullName, github, repositoryId);
+    env = await getEnvironmentForReadingRepository(name.fullName, github, repositoryId);
     const isOtherRepository =
       hasGitHubAppCredential(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId;
     failure = isOtherRepository

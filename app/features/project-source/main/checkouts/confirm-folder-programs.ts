@@ -37,7 +37,7 @@ function describePrograms(programs: readonly ConfiguredProgram[]): string[] {
  * other git command runs there. Returns true without asking if the settings name no programs, if the folder is a
  * project already, or if the user has allowed the same programs before.
  */
-export async function confirmProgramsStartedByGit(
+export async function askIfGitMayStartPrograms(
   folder: string,
   services: CheckoutServices,
   origins: ProjectOrigins,
@@ -73,5 +73,5 @@ export async function confirmProgramsStartedByGit(
   if (button !== 0) return false;
   origins.allow(folder, programs);
   // Checks the settings once more, because they may have changed while the dialog was open.
-  return confirmProgramsStartedByGit(folder, services, origins);
+  return askIfGitMayStartPrograms(folder, services, origins);
 }

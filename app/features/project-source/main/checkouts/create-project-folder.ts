@@ -12,7 +12,7 @@ import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { PROJECT_STARTERS, type ProjectStarter } from '../../../../shared/project-starter';
 import { readGitPublishState } from '../publishing/publish-state';
-import { completeStarterRepository } from '../starters/starter-baseline';
+import { finishInterruptedRepositoryCreation } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { CheckoutServices } from './checkout-services';
 import { createStarterProject } from './create-starter-project';
@@ -57,7 +57,7 @@ async function prepareInterruptedProject(folder: string): Promise<boolean> {
     await rmdir(gitFolder);
     return true;
   }
-  await completeStarterRepository(folder);
+  await finishInterruptedRepositoryCreation(folder);
   return isUnusedRepository(folder);
 }
 

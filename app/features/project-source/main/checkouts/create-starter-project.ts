@@ -7,7 +7,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
-import { DISK_FULL, reportsFullLocalDisk, toIpcFailure } from '../../../../shared/ipc-failure';
+import { DISK_FULL, isLocalDiskFullMessage, toIpcFailure } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
@@ -34,7 +34,7 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
 /** Adds advice to a message if the disk is full or git is missing. For other errors, returns the message unchanged. */
 function addRemedy(sentence: string, error: unknown): string {
   const reason = getErrorMessage(error);
-  if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
+  if (isLocalDiskFullMessage(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 

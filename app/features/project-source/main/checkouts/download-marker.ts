@@ -19,9 +19,7 @@ export const createUnfinishedDownloadMarker = (markerPath: string): Promise<void
  * Deletes the marker file. Returns the error if that fails, and null otherwise. Doesn't throw, because the download
  * itself has succeeded.
  */
-export async function deleteUnfinishedDownloadMarkerOrReturnError(
-  markerPath: string,
-): Promise<unknown> {
+export async function tryDeleteDownloadMarker(markerPath: string): Promise<unknown> {
   try {
     await rm(markerPath, { force: true });
     return null;

@@ -5,7 +5,7 @@ import type { SharedProjectRequest } from '../../contract/checkouts';
 import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
-import { confirmProgramsStartedByGit } from './confirm-folder-programs';
+import { askIfGitMayStartPrograms } from './confirm-folder-programs';
 import { checked, type DesktopSession, getDesktopSession } from './desktop-scope';
 import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
 import type { ProjectOrigins } from './project-origins';
@@ -108,7 +108,7 @@ async function download(
       parentPath,
       repository: access.repository,
       github,
-      mayRunGitIn: (folder) => confirmProgramsStartedByGit(folder, services, origins),
+      mayRunGitIn: (folder) => askIfGitMayStartPrograms(folder, services, origins),
     }),
     check,
   );

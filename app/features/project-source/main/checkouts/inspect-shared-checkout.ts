@@ -7,10 +7,7 @@ import { readFileStatus } from '../../../../../base/node/file-status';
 import { GIT_TIMEOUT_MS, resolvedGitPath } from '../../../../../base/node/git';
 import type { SharedProjectCheckout } from '../../contract/checkouts';
 import { type CheckoutDevice, resolveProjectCheckoutRegistration } from './checkout-registration';
-import {
-  deleteUnfinishedDownloadMarkerOrReturnError,
-  getUnfinishedDownloadMarkerPath,
-} from './download-marker';
+import { getUnfinishedDownloadMarkerPath, tryDeleteDownloadMarker } from './download-marker';
 import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import { runTool } from './run-tool';
 import {
@@ -108,7 +105,7 @@ export async function inspectVerifiedSharedProjectCheckout(
     );
     return { result, isOther: false };
   }
-  const deletionError = await deleteUnfinishedDownloadMarkerOrReturnError(marker);
+  const deletionError = await tryDeleteDownloadMarker(marker);
   const details = deletionError
     ? joinErrorDetails('Verified checkout; could not clear Vostrel download marker.', deletionError)
     : '';

@@ -19,11 +19,11 @@ import {
   resolveProjectCheckoutRegistration,
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
-import { confirmProgramsStartedByGit } from './confirm-folder-programs';
+import { askIfGitMayStartPrograms } from './confirm-folder-programs';
 import { checked, type DesktopSession, getDesktopSession } from './desktop-scope';
 import { GithubIdentityError, readGhToken } from './github-identity';
 import { updateChatsOfMovedProject } from './moved-project-chats';
-import { recordProjectPath } from './project-location';
+import { savePathInsideProject } from './project-location';
 import type { ProjectOrigins } from './project-origins';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
@@ -117,7 +117,7 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
-    await recordProjectPath(root.path);
+    await savePathInsideProject(root.path);
     if (hadFolder) await this.trustWorktrees(root.path);
     return { success: true, checkout: binding };
   }
@@ -133,7 +133,7 @@ class CheckoutLink {
     const root = readProjectRoot(chosen);
     if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
     this.selection = { chosen, root };
-    const confirmation = confirmProgramsStartedByGit(root.path, this.services, this.origins);
+    const confirmation = askIfGitMayStartPrograms(root.path, this.services, this.origins);
     const isAllowed = await checked(confirmation, this.checkSelection);
     return isAllowed ? this.selection : null;
   }

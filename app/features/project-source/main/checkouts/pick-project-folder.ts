@@ -15,7 +15,7 @@ import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { listNestedRepositories } from '../publishing/nested-repositories';
 import type { CheckoutServices } from './checkout-services';
-import { confirmProgramsStartedByGit } from './confirm-folder-programs';
+import { askIfGitMayStartPrograms } from './confirm-folder-programs';
 import { containsHomeFolder, findEnclosingRepository } from './create-repository-in-folder';
 import { ACCESS_CHANGED } from './project-git';
 import { findFormerProjectPath } from './project-location';
@@ -81,7 +81,7 @@ export async function pickProjectFolder(
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
     if (!isFolder(root.path)) throw new Error('This is a file. Choose a project folder instead.');
-    const isAllowed = await confirmProgramsStartedByGit(root.path, services, origins);
+    const isAllowed = await askIfGitMayStartPrograms(root.path, services, origins);
     if (!isAllowed) return CANCELED;
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);

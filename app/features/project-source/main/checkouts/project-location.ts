@@ -13,9 +13,9 @@ const readLocation = (folder: string): Promise<string | null> =>
   readFileIfPresent(getLocationFile(folder)).catch(() => null);
 
 /** Records a project folder's path, so that the folder is recognized after it was moved or renamed. */
-export async function recordProjectPath(folder: string): Promise<void> {
-  if ((await readLocation(folder)) === folder) return;
-  await writeFileAtomically(getLocationFile(folder), folder, 0o600).catch(() => {});
+export async function savePathInsideProject(projectFolder: string): Promise<void> {
+  if ((await readLocation(projectFolder)) === projectFolder) return;
+  await writeFileAtomically(getLocationFile(projectFolder), projectFolder, 0o600).catch(() => {});
 }
 
 /** Returns the path that a project folder had before it was moved, or null if it wasn't moved. */

@@ -73,8 +73,8 @@ async function checkWithToken(fullName: string, token: string) {
  * Returns the environment for reading the repository. It contains the connection's credential. Without a connection,
  * git uses the user's own sign-in.
  */
-export async function getRepositoryReadEnvironment(
-  fullName: string,
+export async function getEnvironmentForReadingRepository(
+  repositoryFullName: string,
   github?: GitHubConnection,
   repositoryId?: string,
 ): Promise<NodeJS.ProcessEnv> {
@@ -85,7 +85,7 @@ export async function getRepositoryReadEnvironment(
     GH_PROMPT_DISABLED: '1',
     GIT_TERMINAL_PROMPT: '0',
   };
-  const address = `${cloneUrl}/${fullName}.git`;
+  const address = `${cloneUrl}/${repositoryFullName}.git`;
   return github ? github.commandEnvironment(base, address, repositoryId) : base;
 }
 
@@ -162,7 +162,7 @@ export async function checkSharedProjectRepositoryAccess(
     return createSharedCheckoutFailure('noGit', joinErrorDetails(error));
   }
   try {
-    env = await getRepositoryReadEnvironment(name.fullName, github);
+    env = await getEnvironmentForReadingRepository(name.fullName, github);
   } catch (error) {
     return createGitHubSignInFailure(error);
   }

@@ -21,7 +21,7 @@ import {
   isTokenValidForPush,
   isWriteToken,
 } from './forge-custody-client';
-import { hasLostVostrelGitRepository } from './managed-checkout';
+import { isDisconnectedFromVostrelGit } from './managed-checkout';
 import { pushCheckpoint } from './push-checkpoint';
 
 export interface BackupInput {
@@ -167,7 +167,7 @@ export async function backUpFolder(
   if (isAlreadyOnHost(tree)) {
     // The project may have been removed and opened again. Its new repository on the host is then empty, so the
     // checkpoint has to be sent again.
-    const hasLostRepository = isProjectFolder && (await hasLostVostrelGitRepository(folder));
+    const hasLostRepository = isProjectFolder && (await isDisconnectedFromVostrelGit(folder));
     if (!hasLostRepository) return { sha: null, ...saved };
   }
 

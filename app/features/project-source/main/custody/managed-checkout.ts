@@ -29,8 +29,8 @@ async function readSettings(root: string): Promise<GitSetting[]> {
  * Checks whether a checkout is marked as managed, but has no repository on Vostrel Git any more. This happens after its
  * project was removed, or if the folder was restored from a backup.
  */
-export async function hasLostVostrelGitRepository(root: string): Promise<boolean> {
-  const settings = await readSettings(root);
+export async function isDisconnectedFromVostrelGit(checkout: string): Promise<boolean> {
+  const settings = await readSettings(checkout);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }

@@ -1,4 +1,4 @@
-import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
+import type { GitUrlAndEnvironment } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
@@ -15,7 +15,7 @@ import {
 } from '../../../../../base/node/git';
 import { getEnvironmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { copyGitSettingsAndRefs, type Git } from '../publishing/push';
+import { createFrozenRepositoryCopy, type Git } from '../publishing/push';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 
@@ -37,18 +37,18 @@ const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
  * Returns the address and environment for a git command. The credentials come from the checkout's repository session.
  * Without a session, they come from the sign-in for the address.
  */
-export async function getRepositoryTransport(
+export async function getGitUrlAndEnvironment(
   command: 'fetch' | 'push',
   url: string,
-  root: string,
-): Promise<RepositoryTransport> {
+  checkout: string,
+): Promise<GitUrlAndEnvironment> {
   const getSessionTransport = async () => {
-    const session = await repositoryApplication(root);
+    const session = await repositoryApplication(checkout);
     return session?.managedTransport(url, process.env);
   };
   const sessionTransport = await getSessionTransport().catch(() => null);
   if (sessionTransport) return sessionTransport;
-  const env = await getEnvironmentForGitCommand([command, url], root, resolvedGitPath);
+  const env = await getEnvironmentForGitCommand([command, url], checkout, resolvedGitPath);
   return { url, env };
 }
 
@@ -121,7 +121,7 @@ async function fetchBranch(
 ): Promise<string> {
   const ref = `refs/remotes/${remote.name}/${branch}`;
   await managedGit(root, ['check-ref-format', ref]);
-  const transport = await getRepositoryTransport('fetch', remote.url, root);
+  const transport = await getGitUrlAndEnvironment('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
   const currentBranch = await readCurrentBranch(root);
   const [previousCommit, localBranch, sha] = await Promise.all([
@@ -130,7 +130,7 @@ async function fetchBranch(
     currentBranch?.commit ??
       git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
-  const { frozenCopy: frozen } = await copyGitSettingsAndRefs(git, transport.env, {
+  const { frozenCopy: frozen } = await createFrozenRepositoryCopy(git, transport.env, {
     localBranch,
     sha,
   });

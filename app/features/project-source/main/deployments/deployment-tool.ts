@@ -12,9 +12,9 @@ import { formatCommitSubjects } from '../publishing/commit-subjects';
 import { hasExternalRemote } from '../publishing/external-remotes';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import {
-  explainRemovedCommits,
+  createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
-  findUserFilesNeedingConsent,
+  findUserFilesNeedingCommitConsent,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED } from './deployment-request';
 
@@ -61,7 +61,7 @@ const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publi
 async function describeSentWork(workspace: string): Promise<string> {
   const userCommits = await findUserCommitsNeedingPushConsent(workspace, async () => true);
   const { commits } = userCommits;
-  const refusal = explainRemovedCommits(userCommits);
+  const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
     const sentWork = commits.every(({ files }) => files)
@@ -87,7 +87,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
   const isSent = async () => isSentToGitHub || hasExternalRemote(workspace);
   const unchanged: string[] = [];
   const reworked: string[] = [];
-  for (const [name, file] of await findUserFilesNeedingConsent(workspace, isSent)) {
+  for (const [name, file] of await findUserFilesNeedingCommitConsent(workspace, isSent)) {
     if (file.isReworked) reworked.push(name);
     else unchanged.push(name);
   }

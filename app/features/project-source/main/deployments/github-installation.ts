@@ -4,7 +4,7 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../shared/ipc-result';
-import { parseInstallationPageUrl } from '../custody/github/describe-status';
+import { validateGitHubAppInstallUrl } from '../custody/github/describe-status';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 
@@ -45,7 +45,7 @@ async function preflightGithubInstallation(
   if (enabled !== true) {
     throw new Error('GitHub App integration is not configured on this backend.');
   }
-  return { isInstalled: installed === true, page: parseInstallationPageUrl(install_url) };
+  return { isInstalled: installed === true, page: validateGitHubAppInstallUrl(install_url) };
 }
 
 /**

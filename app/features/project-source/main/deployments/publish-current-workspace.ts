@@ -8,7 +8,11 @@ import {
   isChatWorktree,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { createIpcFailure, DISK_FULL, reportsFullLocalDisk } from '../../../../shared/ipc-failure';
+import {
+  createIpcFailure,
+  DISK_FULL,
+  isLocalDiskFullMessage,
+} from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PublishPlan, PublishWorkspaceResult } from '../../contract/publishing';
 import {
@@ -19,9 +23,9 @@ import { PublishPreparationError } from '../publishing/github-publish-state';
 import { describeAndForgetFilesChangedByHooks } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
-  checkUserCommitsBeforePush,
+  checkConsentToPushUserCommits,
   type IsSentToExternalHost,
-  removeFilesChatsMustNotCommit,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
@@ -84,10 +88,10 @@ async function publish(
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
     const consent = { isSent: async () => !isManaged, hasUserApprovedPush: true };
-    const refusal = await checkUserCommitsBeforePush(workspace, consent);
+    const refusal = await checkConsentToPushUserCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeFilesChatsMustNotCommit(workspace, consent.isSent),
+      removeExcludedFilesFromWorktree(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -147,7 +151,7 @@ function createErrorResponse(error: unknown) {
   const message =
     error instanceof Error ? getErrorMessage(error) : 'Could not publish the workspace.';
   return createIpcFailure(
-    reportsFullLocalDisk(message) ? DISK_FULL : message,
+    isLocalDiskFullMessage(message) ? DISK_FULL : message,
     hasText(code) ? code : undefined,
   );
 }

@@ -8,7 +8,10 @@ import {
   getGitHubPushEnvironment,
   pushToGitHub,
 } from '../github-sync/sync-github-repository';
-import { findLastMergedCommit, hasPullRequestForCommit } from '../merged-work/last-merged-commit';
+import {
+  findLastCommitMergedIntoTrunk,
+  hasPullRequestForUnmergedCommits,
+} from '../merged-work/last-merged-commit';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
@@ -101,14 +104,17 @@ async function findMergedHead(
   const remote = { name: remoteName, url: remoteUrl };
   const branches = { branch, trunk: deployedBranch };
   try {
-    return await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
+    return await findLastCommitMergedIntoTrunk(workspace, remote, branches, options.pullRequests);
   } catch (error) {
     const commits = { commit: expectedSha, trunk: deployedBranch };
-    const hadPullRequest = await hasPullRequestForCommit(workspace, remote, commits, env).catch(
-      (gitError) => {
-        throw publishSyncError(gitError);
-      },
-    );
+    const hadPullRequest = await hasPullRequestForUnmergedCommits(
+      workspace,
+      remote,
+      commits,
+      env,
+    ).catch((gitError) => {
+      throw publishSyncError(gitError);
+    });
     if (!hadPullRequest) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',

@@ -1,7 +1,7 @@
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { runWithoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
-import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
-import { findLastMergedCommit } from '../merged-work/last-merged-commit';
+import { isLocalDiskFullMessage } from '../../../../shared/ipc-failure';
+import { findLastCommitMergedIntoTrunk } from '../merged-work/last-merged-commit';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { GitBranchSyncError } from '../publishing/push';
@@ -65,7 +65,12 @@ async function prepare(publishing: PublishContext) {
     'main';
   const remote = { name, url: connection.remoteUrl };
   const branches = { branch: await readCheckedOutBranch(workspace), trunk: branch };
-  const mergedHead = await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
+  const mergedHead = await findLastCommitMergedIntoTrunk(
+    workspace,
+    remote,
+    branches,
+    options.pullRequests,
+  );
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     // Skips the project's git hooks, because they may be written for another remote, such as GitHub.
@@ -91,7 +96,7 @@ export const publishFromVostrelGit: PublishFromGitHost = async (context, request
     const hasMessageForUser =
       error instanceof PublishPreparationError ||
       error instanceof WorktreePromotionError ||
-      reportsFullLocalDisk(getErrorMessage(error));
+      isLocalDiskFullMessage(getErrorMessage(error));
     if (signal?.aborted || hasMessageForUser) throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);

@@ -1,4 +1,7 @@
-import { type PausableWork, runWithoutBlocking } from '../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../base/common/pausable-work';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -10,7 +13,7 @@ import {
   runGit,
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
-import { findEvidenceOfPublishableApp } from '../../../../../base/node/project/find-app';
+import { checkWhetherProjectIsPublishable } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
@@ -23,7 +26,7 @@ import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
-  explainRemovedCommits,
+  createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
   type IsSentToExternalHost,
   listFilesNotToCommit,
@@ -64,20 +67,20 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 interface AppFiles {
   files: ProjectFiles;
   /** “build” if only building the project can show whether it contains an app, or null if it contains none. */
-  kind: Awaited<ReturnType<typeof findEvidenceOfPublishableApp>>;
+  kind: Awaited<ReturnType<typeof checkWhetherProjectIsPublishable>>;
 }
 
 /** Looks for an app in the folder and in the main branch, because publishing merges the two. */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
-  const kind = await findEvidenceOfPublishableApp(files);
+  const kind = await checkWhetherProjectIsPublishable(files);
   if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
   const mainBranch = await detectDefaultBranch(workspace);
   const currentBranch = await readCheckedOutBranch(workspace);
   if (!mainBranch || mainBranch === currentBranch) return { files, kind };
 
   const mainFiles = filesOfBranch(workspace, mainBranch);
-  const mainKind = await findEvidenceOfPublishableApp(mainFiles);
+  const mainKind = await checkWhetherProjectIsPublishable(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
@@ -139,7 +142,7 @@ async function sortOwnFilesFirst(
   isSent: IsSentToExternalHost,
 ): Promise<string[]> {
   const userFiles = await findFilesWithUserChanges(workspace);
-  const userNames = await runWithoutBlocking(namesWithFolders(userFiles.keys()));
+  const userNames = await runWithoutBlockingEventLoop(namesWithFolders(userFiles.keys()));
   const excluded = await listFilesNotToCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
@@ -200,7 +203,7 @@ async function findSentCommits(
 ): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
   const userCommits = await findUserCommitsNeedingPushConsent(workspace, isSent);
-  const refusal = explainRemovedCommits(userCommits);
+  const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
   return userCommits;
 }

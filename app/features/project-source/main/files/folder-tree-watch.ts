@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
-import { runWithoutBlocking } from '../../../../../base/common/pausable-work';
+import { runWithoutBlockingEventLoop } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 
@@ -138,7 +138,7 @@ export async function watchFolderTree(
       }
       // Reports the new folders only after everything in them is watched, so that no new file is missed.
       if (folders.length > 0) await walk(folders, await createFilter(folders));
-      await runWithoutBlocking(reportChanges(paths));
+      await runWithoutBlockingEventLoop(reportChanges(paths));
     }
     isChecking = false;
   };

@@ -1,7 +1,7 @@
 import { type FSWatcher, type Stats, statSync, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { runWithoutBlocking } from '../../../../../base/common/pausable-work';
+import { runWithoutBlockingEventLoop } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 
 export interface FolderListener {
@@ -34,7 +34,8 @@ function* runPendingChecks() {
 }
 
 function scheduleCheck(check: () => void): void {
-  if (pendingChecks.size === 0) setImmediate(() => void runWithoutBlocking(runPendingChecks()));
+  if (pendingChecks.size === 0)
+    setImmediate(() => void runWithoutBlockingEventLoop(runPendingChecks()));
   pendingChecks.add(check);
 }
 

@@ -15,7 +15,7 @@ import { suggestedRepositoryName } from '../custody/custody-route';
 import {
   GhError,
   type GitHubCommands,
-  getGitHubHostArguments,
+  getHostnameOptionForGitHubCli,
   runGithubCommand,
 } from '../custody/github/github-commands';
 import { GitHubConnectionError } from '../custody/github-backend-request';
@@ -168,7 +168,7 @@ class RepositorySetup {
 
   private async loginOfGh(): Promise<unknown> {
     try {
-      return await this.gh('api', ...getGitHubHostArguments(), 'user', '--jq', '.login');
+      return await this.gh('api', ...getHostnameOptionForGitHubCli(), 'user', '--jq', '.login');
     } catch (error) {
       if (error instanceof GhError && error.isMissing) return this.withoutGh(readGitHubLogin);
       throw refuse(
@@ -200,7 +200,7 @@ class RepositorySetup {
       if (hasGitHubAppCredential(this.env)) {
         return readGitHubRepository(fullName, this.env, this.options.signal);
       }
-      const output = await this.gh('api', ...getGitHubHostArguments(), `repos/${fullName}`);
+      const output = await this.gh('api', ...getHostnameOptionForGitHubCli(), `repos/${fullName}`);
       return JSON.parse(output);
     };
     const repository = await readRepository().catch(() => null);

@@ -5,7 +5,7 @@ import {
   type GitRunOptions,
   runGit,
 } from '../../../../../base/node/git';
-import { type GitCommitOptions, getMissingAuthorOptions } from '../publishing/commit';
+import { findAuthorOptionsForCommit, type GitCommitOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
@@ -19,7 +19,7 @@ interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
  * Merges commits that the branch has on GitHub, but not on this computer. If they conflict, returns false and changes
  * nothing.
  */
-export async function mergeNewerCommits(
+export async function mergeNewCommitsFromGitHub(
   root: string,
   { remoteUrl, remoteName, branch }: GithubPublishState,
   { network, committer, gitPath }: MergeOptions,
@@ -39,7 +39,7 @@ export async function mergeNewerCommits(
   // run `git merge`, which would overwrite these files as well.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
-  const identity = (await getMissingAuthorOptions(root, { ...committer, gitPath })) ?? [];
+  const identity = (await findAuthorOptionsForCommit(root, { ...committer, gitPath })) ?? [];
   const mergeFlags = [
     '--quiet',
     '--ff',

@@ -33,15 +33,15 @@ import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
-  checkUserCommitsBeforePush,
-  createMissingConsentFailure,
+  checkConsentToPushUserCommits,
+  createCommitConsentFailure,
   findUserCommitsNeedingPushConsent,
-  keepOrRemoveUserFiles,
+  prepareUserFilesForCommit,
   rememberPushApproval,
 } from '../workspace/own-work/user-consent';
 import type { GitHubRepositoryTarget } from './created-repository-record';
 import { ensureGithubRepository } from './ensure-github-repository';
-import { mergeNewerCommits } from './merge-newer-commits';
+import { mergeNewCommitsFromGitHub } from './merge-newer-commits';
 
 interface GitHubSyncOptions {
   commands: GitHubCommands;
@@ -97,7 +97,7 @@ export class UnmergedCommitsError extends GitHubSyncError {
 /** The error if the user first has to decide whether to commit their own files and push their own commits. */
 export class MissingConsentError extends GitHubSyncError {
   constructor(readonly question: UserFilesToConfirm & FolderQuestion) {
-    super('OWN_FILES', createMissingConsentFailure(question).error);
+    super('OWN_FILES', createCommitConsentFailure(question).error);
   }
 }
 
@@ -126,7 +126,7 @@ async function assertUserCommitsMayBeSent(
   root: string,
   { sendsOwnCommits }: GitHubSyncOptions,
 ): Promise<void> {
-  const refusal = await checkUserCommitsBeforePush(root, {
+  const refusal = await checkConsentToPushUserCommits(root, {
     isSent,
     hasUserApprovedPush: sendsOwnCommits,
   });
@@ -174,7 +174,7 @@ async function assertUsersWorkMayBeSent(
   // In a chat's worktree, only some of the changes belong to the user, so only these need the user's consent.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
-    const { question, note } = await keepOrRemoveUserFiles(root, options.ownFiles, { isSent });
+    const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
@@ -353,7 +353,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       repositoryId: repository?.id,
     });
     const committer = await getCommitter(root, options);
-    const isMerged = await mergeNewerCommits(root, target, { network, committer, gitPath });
+    const isMerged = await mergeNewCommitsFromGitHub(root, target, { network, committer, gitPath });
     if (!isMerged) throw new UnmergedCommitsError(`${target.remoteName}/${target.branch}`);
     assertCurrent();
     target = await resolveTarget();

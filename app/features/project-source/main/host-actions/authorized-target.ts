@@ -57,7 +57,7 @@ export async function authorizedGitTarget(
 }
 
 /** Returns the only address and branch from which the cloud service may update the checked-out branch. */
-export async function getAuthorizedPullSource(
+export async function getRemoteBranchAllowedForPull(
   root: string,
   payload: HostPayload,
 ): Promise<GitPushTarget> {

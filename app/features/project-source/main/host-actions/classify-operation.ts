@@ -3,7 +3,7 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { CollaboratorAction } from '../../../../../base/common/collaborator-permissions';
-import type { CommitExtent } from '../../../../../base/node/git';
+import type { AllOrStagedChanges } from '../../../../../base/node/git';
 import { getText } from './host-operation';
 
 const ACTIONS = new Map<string, CollaboratorAction>(
@@ -53,7 +53,7 @@ export function getRequiredPermission({
 export function getChangesToCommit({
   operationName,
   payload = {},
-}: HostActionRequest): CommitExtent | null {
+}: HostActionRequest): AllOrStagedChanges | null {
   if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
   if (operationName !== 'git.action') return null;
   const action = getText(payload, 'operation');

@@ -6,7 +6,7 @@ import {
   findCheckoutProblem,
   isChatWorktree,
   isCollaboratorWorktree,
-  markCollaboratorWorktree,
+  markWorktreeAsCreatedForCollaborator,
   repairCheckoutAfterPowerCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
@@ -300,7 +300,8 @@ async function ensureCodingWorktree(
   };
   const worktree = await activateWorktree(conversation, activation, services, unboundWorktrees);
   const isOfCollaborator = isNewCollaboratorChat || (await isCollaboratorWorktree(carryFrom));
-  if (isOfCollaborator) await markCollaboratorWorktree(worktree.context.resolvedProjectPath);
+  if (isOfCollaborator)
+    await markWorktreeAsCreatedForCollaborator(worktree.context.resolvedProjectPath);
   return { git: worktree.conversation.metadata?.git };
 }
 
@@ -318,7 +319,7 @@ async function provisionWorktree(
     throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
   }
   const { context } = creation;
-  await markCollaboratorWorktree(context.resolvedProjectPath);
+  await markWorktreeAsCreatedForCollaborator(context.resolvedProjectPath);
   return { ...contextToMetadata(context), headSha: context.headSha };
 }
 

@@ -14,7 +14,7 @@ import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { HostQuestion } from './describe-operation';
 import { HostOperationRouter } from './host-operation-router';
-import { createHostServices } from './host-services-fixture';
+import { createHostOperationServices } from './host-services-fixture';
 
 let project: string;
 let stored: ConversationRecord;
@@ -34,8 +34,8 @@ beforeEach(async () => {
   await write(project, '.env', 'KEY=1');
   await write(project, 'draft.txt');
   stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
-  const services = createHostServices({
-    registered: new Set([project]),
+  const services = createHostOperationServices({
+    allowedFolders: new Set([project]),
     generateCommitDraft: drafted,
     pullRequests: { create: proposed } as unknown as PullRequestService,
     read: () => stored,

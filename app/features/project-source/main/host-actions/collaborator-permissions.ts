@@ -9,13 +9,13 @@ import {
   getCollaboratorPermission,
   isHiddenFromCollaborator,
 } from '../../../../../base/common/collaborator-permissions';
-import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
-import type { HidingRule } from '../../../../../base/node/hidden-file';
+import { type AllOrStagedChanges, listHiddenFilesInNextCommit } from '../../../../../base/node/git';
+import type { FileHidingRule } from '../../../../../base/node/hidden-file';
 import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import {
-  explainRemovedCommits,
+  createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
-  findUserFilesNeedingConsent,
+  findUserFilesNeedingCommitConsent,
   type IsSentToExternalHost,
 } from '../workspace/own-work/user-consent';
 import { listStagedFiles } from '../workspace/own-work/user-files';
@@ -27,7 +27,7 @@ import {
 } from './classify-operation';
 import {
   type AskHostToAllowAction,
-  describeOperationForHost,
+  describeOperationForApproval,
   type HostQuestion,
   type OperationEffects,
 } from './describe-operation';
@@ -66,7 +66,7 @@ function createRefusal(action: CollaboratorAction, place: ChatFolderKind): HostO
 }
 
 const hidingRuleFor =
-  (place: ChatFolderKind): HidingRule =>
+  (place: ChatFolderKind): FileHidingRule =>
   (path, isIgnored) =>
     isHiddenFromCollaborator(path, place, isIgnored);
 
@@ -76,13 +76,13 @@ const hidingRuleFor =
  */
 async function listRevealedFiles(
   root: string,
-  extent: CommitExtent,
-  hides: HidingRule,
+  extent: AllOrStagedChanges,
+  hides: FileHidingRule,
   isSent: IsSentToExternalHost,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
-  const hostsFiles = await findUserFilesNeedingConsent(root, isSent, staged);
-  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || hostsFiles.has(path));
+  const hostsFiles = await findUserFilesNeedingCommitConsent(root, isSent, staged);
+  return listHiddenFilesInNextCommit(root, extent, (path) => hides(path) || hostsFiles.has(path));
 }
 
 /**
@@ -91,7 +91,7 @@ async function listRevealedFiles(
  */
 async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
   const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);
-  const removedCommitsFailure = explainRemovedCommits(userCommits);
+  const removedCommitsFailure = createFailureIfUserRemovedCommits(userCommits);
   if (removedCommitsFailure) throw refusal(removedCommitsFailure.error);
   return userCommits.commits.map(({ subject }) => subject);
 }
@@ -154,7 +154,7 @@ export class CollaboratorPermissions {
     if (ruling !== 'ask' && !revealsHostsWork) return;
 
     const describe = (currentEffects: OperationEffects) =>
-      describeOperationForHost(
+      describeOperationForApproval(
         request,
         root,
         this.services.getAllowedProjectRoots(),

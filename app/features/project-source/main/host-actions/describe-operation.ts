@@ -296,7 +296,7 @@ export interface OperationEffects {
   commits: readonly string[];
 }
 
-export async function describeOperationForHost(
+export async function describeOperationForApproval(
   request: HostActionRequest,
   root: string,
   trustedRoots: Iterable<AllowedRoot>,

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { getErrorMessage } from '../../../../../base/common/message-of';
-import { type HidingRule, isFileHiddenByRule } from '../../../../../base/node/hidden-file';
+import { type FileHidingRule, isFileHiddenByRule } from '../../../../../base/node/hidden-file';
 import {
   type AllowedProjectFile,
   getErrorCode,
@@ -36,7 +36,7 @@ function integerOf(payload: HostPayload, key: string): number | null {
  * a harmless name.
  */
 async function isHidden(
-  hides: HidingRule,
+  hides: FileHidingRule,
   path: string,
   root: string,
   file: AllowedProjectFile,

@@ -11,10 +11,7 @@ import {
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { createCheckoutChangeNotifier } from './checkout-change-notifier';
 import { getText, type HostOperation } from './host-operation';
-import {
-  getRepositoryAllowedForMerge,
-  type PullRequestOperationServices,
-} from './pull-request-operations';
+import { getMergeRestriction, type PullRequestOperationServices } from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
@@ -96,7 +93,7 @@ export function createGitActionOperations(
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: getText(payload, 'prHeadSha') || null,
-          mergeTarget: getRepositoryAllowedForMerge(payload),
+          mergeTarget: getMergeRestriction(payload),
           guest,
         },
         services,

@@ -6,7 +6,7 @@ import {
 } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
 import type { GitPublishState } from '../../contract/publish-state';
-import { fetchPinnedGitBranch, getRepositoryTransport } from '../custody/pinned-fetch';
+import { fetchPinnedGitBranch, getGitUrlAndEnvironment } from '../custody/pinned-fetch';
 import { fastForward, fetchAndFastForward } from '../merged-work/fast-forward';
 import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
@@ -29,15 +29,15 @@ import {
 } from '../workspace/diffs/git-diffs';
 import { buildLocalContext } from '../workspace/git-context';
 import {
-  assertCommitNeedsNoUserConsent,
+  assertMayCommitWithoutAsking,
   type IsSentToExternalHost,
-  removeFilesChatsMustNotCommit,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { authorizedGitTarget, getAuthorizedPullSource } from './authorized-target';
+import { authorizedGitTarget, getRemoteBranchAllowedForPull } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
   createHiddenFileAccessError,
@@ -84,7 +84,7 @@ const syncBranch =
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      const target = await getAuthorizedPullSource(root, payload);
+      const target = await getRemoteBranchAllowedForPull(root, payload);
       await update(call, target);
       return { status: await readCheckoutStateForCommit(root) };
     });
@@ -95,7 +95,7 @@ const getPushOptions = (target: GitPushTarget, root: string) => ({
   strictRemoteUrl: true,
   // Adds credentials only for HTTPS. Over SSH, git uses the user's own keys.
   ...(target.url.startsWith('https:') && {
-    resolveTransport: (url: string) => getRepositoryTransport('push', url, root),
+    resolveTransport: (url: string) => getGitUrlAndEnvironment('push', url, root),
   }),
 });
 
@@ -145,9 +145,9 @@ export function createGitOperations(
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
       // A collaborator's commit needs no further consent, because the user has already allowed it.
-      if (guest) await removeFilesChatsMustNotCommit(root, isSent);
+      if (guest) await removeExcludedFilesFromWorktree(root, isSent);
       else
-        await assertCommitNeedsNoUserConsent(root, {
+        await assertMayCommitWithoutAsking(root, {
           staged: changedFiles,
           isSent,
           isAlsoPushed: false,
@@ -213,7 +213,7 @@ export function createGitOperations(
       const target = await authorizedGitTarget(root, payload, state);
       const isSent = isSentFor(request);
       const extent = { staged: [], isSent, isAlsoPushed: true, isPush: !target };
-      if (!guest) await assertCommitNeedsNoUserConsent(root, extent);
+      if (!guest) await assertMayCommitWithoutAsking(root, extent);
       const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readCheckoutStateForCommit(root) };

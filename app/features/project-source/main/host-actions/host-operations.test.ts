@@ -19,10 +19,10 @@ import {
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { undoUserChanges } from '../workspace/own-work/remove-user-files';
+import { removeUserChangesFromChat } from '../workspace/own-work/remove-user-files';
 import { findUserFilesUnchangedByChat } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
-import { createHostServices } from './host-services-fixture';
+import { createHostOperationServices } from './host-services-fixture';
 
 let folder: string;
 let project: string;
@@ -50,8 +50,8 @@ beforeEach(async () => {
     metadata: {},
   };
   generateCommitDraft.mockReset().mockResolvedValue({ message: 'Drafted' });
-  services = createHostServices({
-    registered,
+  services = createHostOperationServices({
+    allowedFolders: registered,
     read: () => stored,
     write: (next) => {
       stored = next;
@@ -472,7 +472,9 @@ describe('a conversation whose agent is about to change files', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await undoUserChanges(path, await findUserFilesUnchangedByChat(path))).toEqual([]);
+    expect(await removeUserChangesFromChat(path, await findUserFilesUnchangedByChat(path))).toEqual(
+      [],
+    );
   });
 
   it('gets a new worktree if the project was deleted and restored from a backup', async () => {

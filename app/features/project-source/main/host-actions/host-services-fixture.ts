@@ -7,29 +7,30 @@ import { GitContextService } from '../workspace/observation/git-context-service'
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { HostOperationServices } from './host-operation-router';
 
-interface HostedChat {
+interface HostOperationTestSetup {
   /** The folders in which agents may work. */
-  registered: Set<string>;
+  allowedFolders: Set<string>;
   read: () => ConversationRecord;
   write: (next: ConversationRecord) => void;
   pullRequests?: PullRequestService;
   generateCommitDraft?: GenerateCommitDraft;
 }
 
-export function createHostServices({
-  registered,
+export function createHostOperationServices({
+  allowedFolders,
   read,
   write,
   pullRequests,
   generateCommitDraft = async () => ({ message: 'Drafted' }),
-}: HostedChat): HostOperationServices {
-  const isProjectRootRegistered = (path: string) => registered.has(path);
+}: HostOperationTestSetup): HostOperationServices {
+  const isProjectRootRegistered = (path: string) => allowedFolders.has(path);
   return {
     isProjectRootRegistered,
-    authorizeProjectRoot: async (path) => registered.has(path),
-    getAllowedProjectRoots: () => [...registered].flatMap((path) => readProjectRoot(path) ?? []),
-    registerProjectRoot: async (path) => registered.add(path),
-    unregisterProjectRoot: async (path) => registered.delete(path),
+    authorizeProjectRoot: async (path) => allowedFolders.has(path),
+    getAllowedProjectRoots: () =>
+      [...allowedFolders].flatMap((path) => readProjectRoot(path) ?? []),
+    registerProjectRoot: async (path) => allowedFolders.add(path),
+    unregisterProjectRoot: async (path) => allowedFolders.delete(path),
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
     generateCommitDraft,
     isSent: hasExternalRemote,

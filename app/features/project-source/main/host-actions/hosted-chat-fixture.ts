@@ -11,7 +11,7 @@ import { createVostrelGitPullRequestService } from '../pull-requests/managed-pul
 import { createPullRequestService } from '../pull-requests/pull-requests';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { HostOperationRouter } from './host-operation-router';
-import { createHostServices } from './host-services-fixture';
+import { createHostOperationServices } from './host-services-fixture';
 
 export interface HostAnswer extends Record<string, unknown> {
   error?: string;
@@ -23,10 +23,14 @@ interface Chat {
 }
 
 /** Starts a new chat, and returns a function that runs host operations for it as the cloud service does. */
-export function startHostedChat(project: string, chat: Chat, pullRequests: PullRequestService) {
-  chat.stored = { id: 'c', host_runtime: { workspace_path: project }, metadata: {} };
-  const services = createHostServices({
-    registered: new Set([project]),
+export function startCloudControlledChat(
+  projectFolder: string,
+  chat: Chat,
+  pullRequests: PullRequestService,
+) {
+  chat.stored = { id: 'c', host_runtime: { workspace_path: projectFolder }, metadata: {} };
+  const services = createHostOperationServices({
+    allowedFolders: new Set([projectFolder]),
     read: () => chat.stored,
     write: (next) => {
       chat.stored = next;
@@ -50,7 +54,7 @@ export function startHostedChat(project: string, chat: Chat, pullRequests: PullR
 }
 
 /** Creates a project with one chat, and a real Vostrel Git server that stores the project. */
-export async function createHostedProject() {
+export async function createProjectOnVostrelGit() {
   const service = await startTestService();
   const owner = await service.signIn('host');
   const project = await createHostedTestProject(owner, 'shop');
@@ -78,7 +82,7 @@ export async function createHostedProject() {
   const pullRequests = createPullRequestService({ vostrel, github: vostrel });
   const begin = () => {
     chat.isHostAway = false;
-    return startHostedChat(project.work, chat, pullRequests);
+    return startCloudControlledChat(project.work, chat, pullRequests);
   };
   const close = async () => {
     await project.remove();
@@ -87,4 +91,4 @@ export async function createHostedProject() {
   return { owner, project, place: connection, chat, pullRequests, begin, close };
 }
 
-export type HostedChat = Awaited<ReturnType<typeof createHostedProject>>;
+export type ProjectOnVostrelGit = Awaited<ReturnType<typeof createProjectOnVostrelGit>>;

@@ -12,7 +12,7 @@ import { findPullRequestRemote, freshlyFetchedTrunkCommit } from '../merged-work
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { NEW_COMMITS, type PullRequestService } from '../workspace/observation/pull-requests';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { getAuthorizedPullSource } from './authorized-target';
+import { getRemoteBranchAllowedForPull } from './authorized-target';
 import { getText, invalidArgument, staleState } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
@@ -38,7 +38,7 @@ export const previewPull = (request: HostActionRequest, root: string): Promise<I
       branch,
       remote: name,
       url,
-    } = await getAuthorizedPullSource(root, request.payload ?? {});
+    } = await getRemoteBranchAllowedForPull(root, request.payload ?? {});
     const commit = await fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
     return { commit, folder: root, before: 'HEAD', after: commit };
   });

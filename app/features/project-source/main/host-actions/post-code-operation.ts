@@ -1,6 +1,6 @@
 import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
-import type { ReviewStep } from '../workspace/observation/review-step';
+import type { CodeReviewAction } from '../workspace/observation/review-step';
 import { storePullRequest } from './git-action-operations';
 import {
   getText,
@@ -34,7 +34,10 @@ export function createCodeReviewOperations({
   conversations,
   gitContextService,
 }: PullRequestOperationServices): Record<string, HostOperation> {
-  const checkpointOf = async ({ payload, request }: HostOperationCall): Promise<ReviewStep> => {
+  const checkpointOf = async ({
+    payload,
+    request,
+  }: HostOperationCall): Promise<CodeReviewAction> => {
     const { findings } = payload;
     const conversation = await conversations
       .fetchConversationForPromptContext(request.conversationId)

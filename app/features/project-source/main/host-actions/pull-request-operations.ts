@@ -10,8 +10,8 @@ import type {
   PullRequestToMerge,
 } from '../workspace/observation/pull-requests';
 import {
-  assertCommitNeedsNoUserConsent,
-  removeFilesChatsMustNotCommit,
+  assertMayCommitWithoutAsking,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
 
@@ -40,7 +40,7 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-export const getRepositoryAllowedForMerge = (
+export const getMergeRestriction = (
   requestPayload: HostPayload,
 ): Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'> =>
   getText(requestPayload, 'sourceStorageProvider') === 'vostrel'
@@ -107,9 +107,8 @@ export function createPullRequestOperations({
       const properties = parsePullRequestToCreate(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeFilesChatsMustNotCommit(root, isSentThere);
-        else
-          await assertCommitNeedsNoUserConsent(root, { isSent: isSentThere, isAlsoPushed: true });
+        if (guest) await removeExcludedFilesFromWorktree(root, isSentThere);
+        else await assertMayCommitWithoutAsking(root, { isSent: isSentThere, isAlsoPushed: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });
       gitContextService.invalidate(root);
@@ -120,7 +119,7 @@ export function createPullRequestOperations({
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
-        ...getRepositoryAllowedForMerge(payload),
+        ...getMergeRestriction(payload),
         expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });

@@ -7,7 +7,10 @@ import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/prom
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
+import {
+  createProjectOnVostrelGit,
+  type ProjectOnVostrelGit,
+} from '../host-actions/hosted-chat-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
 import {
   listBranchesWithPendingUpdate,
@@ -17,7 +20,7 @@ import {
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
 
-let hosted: HostedChat;
+let hosted: ProjectOnVostrelGit;
 let project: HostedProject;
 let git: HostedProject['git'];
 let folder: string;
@@ -26,7 +29,7 @@ let merged: string;
 let told: string[];
 
 beforeAll(async () => {
-  hosted = await createHostedProject();
+  hosted = await createProjectOnVostrelGit();
   ({ project } = hosted);
   ({ git, work: folder } = project);
   first = await project.commit('own.txt', 'as committed');

@@ -13,21 +13,21 @@ import {
   type HostOperationServices,
 } from '../host-actions/host-operation-router';
 import {
-  createHostedProject,
+  createProjectOnVostrelGit,
   type HostAnswer,
-  type HostedChat,
+  type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
 import { readCommittedGitDiff } from '../workspace/diffs/committed-range';
 
-let hosted: HostedChat;
+let hosted: ProjectOnVostrelGit;
 let project: HostedProject;
 let git: HostedProject['git'];
 let services: HostOperationServices;
 let run: (operationName: string, payload?: object) => Promise<HostAnswer>;
 
 beforeAll(async () => {
-  hosted = await createHostedProject();
+  hosted = await createProjectOnVostrelGit();
   ({ project } = hosted);
   ({ git } = project);
 });

@@ -19,8 +19,12 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import { findUserFilesUnchangedByChat } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
-import { fetchMergedPullRequestHead, findLastMergedCommit } from './last-merged-commit';
-import { findPullRequestRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
+import { fetchMergedPullRequestHead, findLastCommitMergedIntoTrunk } from './last-merged-commit';
+import {
+  findPullRequestRemote,
+  freshlyFetchedTrunkCommit,
+  type PullRequestRemote,
+} from './merge-remote';
 
 /** The commit and base branch from which a conversation continues after its pull request was closed. */
 interface FreshStart {
@@ -82,7 +86,7 @@ async function readLinkedPullRequest(
 }
 
 /** Throws if the pull request doesn't belong to the repository to which the remote leads. */
-function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
+function assertRepository({ repository = '' }: PullRequestInfo, remote: PullRequestRemote): void {
   const expected = remote.managedRepository ?? parseGitHubRepositoryFullName(remote.url);
   if (expected && isSameRepositoryName(expected, repository)) return;
   throw new Error('The linked PR repository could not be verified.');
@@ -133,7 +137,7 @@ const isLocked = async ({ path }: Checkout): Promise<boolean> =>
 /** Fetches a branch, so that the conversation can continue from its latest commit. */
 async function fetchStartPoint(
   { path }: Checkout,
-  remote: MergeRemote,
+  remote: PullRequestRemote,
   baseBranch: string,
 ): Promise<FreshStart> {
   const commit = await freshlyFetchedTrunkCommit(path, remote, baseBranch);
@@ -147,7 +151,7 @@ async function fetchStartPoint(
 /** Fetches the branch that has replaced a deleted base branch. Returns null if there is none. */
 async function fetchReplacementBranch(
   checkout: Checkout,
-  remote: MergeRemote,
+  remote: PullRequestRemote,
   deletedBranch: string,
   pr: PullRequestInfo,
 ): Promise<FreshStart | null> {
@@ -172,7 +176,7 @@ async function fetchReplacementBranch(
 /** Fetches the base branch of a closed pull request. If it was deleted, fetches the branch that has replaced it. */
 async function fetchBase(
   checkout: Checkout,
-  remote: MergeRemote,
+  remote: PullRequestRemote,
   baseBranch: string,
   pr: PullRequestInfo,
 ): Promise<FreshStart> {
@@ -228,7 +232,7 @@ export async function closedPrStartPoint(
   const start = await fetchBase(checkout, remote, baseBranch, pr);
   if (initialState.head !== headSha) {
     const branches = { branch: checkout.branch, trunk: start.baseBranch };
-    const lastMergedCommit = await findLastMergedCommit(
+    const lastMergedCommit = await findLastCommitMergedIntoTrunk(
       checkout.path,
       remote,
       branches,

@@ -3,13 +3,13 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   getRepositoryForMerge,
   hasGitCommandSucceeded,
-  isSquashMergeNewerThanMergeBase,
   mergeTrees,
   runGit,
+  wasLatestMergeSquashed,
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { type GitCommitOptions, getMissingAuthorOptions } from '../publishing/commit';
+import { findAuthorOptionsForCommit, type GitCommitOptions } from '../publishing/commit';
 import { fastForward } from './fast-forward';
 import { fetchMergedPullRequestHead } from './last-merged-commit';
 import { freshlyFetchedTrunkCommit } from './merge-remote';
@@ -55,11 +55,11 @@ async function mergeMainBranch(
     lastSquashMergedCommit: pullRequestCommit,
   };
   const repository = await getRepositoryForMerge(root);
-  if (!(await isSquashMergeNewerThanMergeBase(repository, commits))) return;
+  if (!(await wasLatestMergeSquashed(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
 
-  const identity = (await getMissingAuthorOptions(root, { resolveIdentity })) ?? [];
+  const identity = (await findAuthorOptionsForCommit(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
   const message = ['-m', `Merge ${mainBranch} into this branch after its pull request was merged`];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);

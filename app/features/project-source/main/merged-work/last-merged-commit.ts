@@ -25,14 +25,14 @@ export async function fetchMergedPullRequestHead(
  * Returns the last commit of the branch's newest pull request that was merged into the main branch, or null if there is
  * none.
  */
-export async function findLastMergedCommit(
+export async function findLastCommitMergedIntoTrunk(
   root: string,
   remote: PinnedRemote,
-  { branch, trunk: mainBranch }: { branch: string | null; trunk: string },
+  { branch, trunk }: { branch: string | null; trunk: string },
   pullRequests: Pick<PullRequestService, 'findMerged'>,
 ): Promise<string | null> {
-  if (!branch || branch === mainBranch) return null;
-  const merged = await pullRequests.findMerged(root, { branch, baseBranch: mainBranch });
+  if (!branch || branch === trunk) return null;
+  const merged = await pullRequests.findMerged(root, { branch, baseBranch: trunk });
   return merged && fetchMergedPullRequestHead(root, remote, merged);
 }
 
@@ -40,16 +40,16 @@ export async function findLastMergedCommit(
  * Returns whether `commit` or an unmerged ancestor is the last commit of a pull request on GitHub. Uses git instead of
  * GitHub's API, because the user may not be signed in to the API.
  */
-export async function hasPullRequestForCommit(
+export async function hasPullRequestForUnmergedCommits(
   root: string,
   { name, url }: PinnedRemote,
-  { commit, trunk: mainBranch }: { commit: string; trunk: string },
+  { commit, trunk }: { commit: string; trunk: string },
   env: NodeJS.ProcessEnv,
 ): Promise<boolean> {
   const limits = { timeoutMs: GIT_HOOK_TIMEOUT_MS, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const git = (...args: string[]) => runGit(args, root, { env, ...limits });
-  const mainRef = `refs/heads/${mainBranch}`;
-  const remoteTrackingRef = `refs/remotes/${name}/${mainBranch}`;
+  const mainRef = `refs/heads/${trunk}`;
+  const remoteTrackingRef = `refs/remotes/${name}/${trunk}`;
 
   // Each line consists of a commit and a ref, separated by a tab.
   const remoteRefs = (await git('ls-remote', '--', url, mainRef, 'refs/pull/*/head')).split('\n');

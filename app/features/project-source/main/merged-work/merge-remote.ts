@@ -4,13 +4,13 @@ import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 
-export interface MergeRemote extends PinnedRemote {
+export interface PullRequestRemote extends PinnedRemote {
   /** The repository on Vostrel Git, or null if the code is stored elsewhere. */
   managedRepository: string | null;
 }
 
 /** Returns the remote on which a checkout's pull requests are merged. Fails if “origin” has several addresses. */
-export async function findPullRequestRemote(root: string): Promise<MergeRemote> {
+export async function findPullRequestRemote(root: string): Promise<PullRequestRemote> {
   const managed = await readVostrelGitCheckout(root);
   if (managed) {
     const { remote, repository } = managed;

@@ -29,7 +29,7 @@ import {
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
-import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
+import { isTemporaryWriteError, undoIncompleteMerge } from './restore-partial-merge';
 
 const STASH_TITLE = 'Your uncommitted changes, overwritten by a merge';
 
@@ -216,7 +216,7 @@ async function checkOutMergedFiles(
   } catch (error) {
     const message = getErrorMessage(error);
     if (isTemporaryWriteError(message)) {
-      await restorePartlyWrittenFiles(folder, mergedCommit, message);
+      await undoIncompleteMerge(folder, mergedCommit, message);
     }
     const name = /Entry '(.+)' not uptodate/.exec(message)?.[1];
     if (!name) throw error;

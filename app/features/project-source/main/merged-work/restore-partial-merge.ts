@@ -1,5 +1,5 @@
 import { readFile, rm } from 'node:fs/promises';
-import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
+import { isLocalDiskFullMessage } from '../../../../shared/ipc-failure';
 import { joinGitPath } from '../workspace/checkpoints/checkpoint-git';
 import {
   type Git,
@@ -21,7 +21,7 @@ export const UNREPLACEABLE_FILE = /(?:unlink old|create (?:file|directory at)) '
  * Returns whether git has failed only because the disk is full or a file is in use. The same command can succeed later.
  */
 export const isTemporaryWriteError = (message: string): boolean =>
-  reportsFullLocalDisk(message) || UNREPLACEABLE_FILE.test(message);
+  isLocalDiskFullMessage(message) || UNREPLACEABLE_FILE.test(message);
 
 /** Returns whether a file contains only the first part of its new version, because the disk was full. */
 async function isHalfWritten(git: Git, path: Buffer, newVersion = ''): Promise<boolean> {
@@ -34,15 +34,15 @@ async function isHalfWritten(git: Git, path: Buffer, newVersion = ''): Promise<b
  * Restores the files that git has already changed before it failed to write another one. Git doesn't update its index
  * in this case, so the files would look like uncommitted changes of the user.
  */
-export async function restorePartlyWrittenFiles(
+export async function undoIncompleteMerge(
   folder: string,
-  mergedCommit: string,
-  errorMessage: string,
+  commitBeingMerged: string,
+  mergeErrorMessage: string,
 ): Promise<void> {
   const git = gitIn(folder);
   try {
     const mergedVersions = await parseRawDiffOutput(
-      await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', mergedCommit]),
+      await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', commitBeingMerged]),
     );
     const writtenNames: string[] = [];
     const deleteIfHalfWritten = async (name: string): Promise<void> => {
@@ -52,7 +52,7 @@ export async function restorePartlyWrittenFiles(
       writtenNames.push(name);
     };
 
-    const incompleteName = /unable to write file (.+)/.exec(errorMessage)?.[1] ?? '';
+    const incompleteName = /unable to write file (.+)/.exec(mergeErrorMessage)?.[1] ?? '';
     // Deletes the incomplete file first, because git may need its disk space to restore the other files.
     await deleteIfHalfWritten(incompleteName);
     const uncommitted = await readUncommittedVersions(folder, [...mergedVersions.keys()]);

@@ -6,16 +6,19 @@ import { installGitWrapperForThisProcess } from '../../../../../base/node/git/gi
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startCommitWithOpenMessageEditor,
+  startCommitThatKeepsIndexLocked,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
+import {
+  createProjectOnVostrelGit,
+  type ProjectOnVostrelGit,
+} from '../host-actions/hosted-chat-fixture';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
 import { recordPendingUpdateOfProjectFolder } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
-let hosted: HostedChat;
+let hosted: ProjectOnVostrelGit;
 let project: HostedProject;
 let git: HostedProject['git'];
 let folder: string;
@@ -24,7 +27,7 @@ let first: string;
 let merged: string;
 
 beforeAll(async () => {
-  hosted = await createHostedProject();
+  hosted = await createProjectOnVostrelGit();
   ({ project } = hosted);
   ({ git, work: folder } = project);
   first = await git('rev-parse', 'HEAD');
@@ -115,7 +118,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
 
 it('updating the project folder after a merged pull request is postponed if a git commit is running in the folder', async () => {
   await recordPendingUpdateOfProjectFolder(chat, 'main');
-  const kill = await startCommitWithOpenMessageEditor(folder);
+  const kill = await startCommitThatKeepsIndexLocked(folder);
   const told = describeProjectFolderUpdate('Merged PR #7.', await update());
   await kill();
   await backdateIndexLock(folder);

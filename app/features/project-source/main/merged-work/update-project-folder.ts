@@ -11,7 +11,7 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
+import { isLocalDiskFullMessage } from '../../../../shared/ipc-failure';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { isInSubmodule } from '../publishing/nested-repositories';
 import { explainTemporaryFailure } from '../publishing/push-failure';
@@ -19,13 +19,13 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward, fetchAndFastForward } from './fast-forward';
 import { describeFilesBlockingMerge } from './files-blocking-merge';
-import { findPullRequestRemote, type MergeRemote } from './merge-remote';
+import { findPullRequestRemote, type PullRequestRemote } from './merge-remote';
 import { removePendingUpdateOfProjectFolder } from './pending-updates';
 import { fastForwardProjectFolder, type ReplacedUserFiles } from './replace-carried-files';
 import {
   isTemporaryWriteError,
-  restorePartlyWrittenFiles,
   UNREPLACEABLE_FILE,
+  undoIncompleteMerge,
 } from './restore-partial-merge';
 import { updateSubmodules } from './update-submodules';
 
@@ -57,7 +57,7 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedUser
     return null;
   } catch (error) {
     if (!mayWorkLater(error)) return fastForwardProjectFolder(folder, commit);
-    await restorePartlyWrittenFiles(folder, commit, getErrorMessage(error));
+    await undoIncompleteMerge(folder, commit, getErrorMessage(error));
     throw error;
   }
 }
@@ -68,7 +68,7 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedUser
  */
 async function fetchWithoutUpdating(
   repoRoot: string,
-  remote: MergeRemote,
+  remote: PullRequestRemote,
   mergedBranch: string,
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
@@ -118,7 +118,7 @@ async function describeFailure(
 ): Promise<ProjectFolderUpdate> {
   const message = getErrorMessage(error);
   const retriedLater = { isUpdated: false, nextStep: UPDATE_WITH_NEXT_CHAT } as const;
-  if (reportsFullLocalDisk(message)) {
+  if (isLocalDiskFullMessage(message)) {
     return {
       isUpdated: false,
       reason: 'the disk is full.',

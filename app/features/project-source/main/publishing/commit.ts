@@ -47,7 +47,7 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 /**
  * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
  */
-export async function getMissingAuthorOptions(
+export async function findAuthorOptionsForCommit(
   checkout: string,
   {
     resolveIdentity,
@@ -80,7 +80,7 @@ export async function findCommitObstacle(
 ): Promise<string | null> {
   const runOptions = { ...gitOptions, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  const identity = await getMissingAuthorOptions(checkout, { ...gitOptions, resolveIdentity });
+  const identity = await findAuthorOptionsForCommit(checkout, { ...gitOptions, resolveIdentity });
   if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findNestedRepositoryError(
@@ -107,7 +107,7 @@ export async function commitWorkspaceChanges(
 ): Promise<GitCommitResult> {
   const checkout = getCheckoutRoot(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
-  const identity = await getMissingAuthorOptions(checkout, options);
+  const identity = await findAuthorOptionsForCommit(checkout, options);
   if (!identity) return createIpcFailure(NO_IDENTITY);
   const text = message.trim();
   if (!text)

@@ -5,7 +5,7 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { filterWorktreesOfProject, listGitWorktrees } from '../roots/worktree-list';
-import { waitForMainBranchPush } from './initialize-managed-checkout';
+import { waitForOngoingMainBranchPush } from './initialize-managed-checkout';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   configureManagedRemote,
@@ -51,6 +51,6 @@ export async function connectToVostrelGit(
     await removeLegacyManagedHooks(projectFolder, gitPath, settings);
     return { projectFolder, remote };
   });
-  await waitForMainBranchPush(projectFolder);
+  await waitForOngoingMainBranchPush(projectFolder);
   return ready;
 }

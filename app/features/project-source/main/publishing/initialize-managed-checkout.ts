@@ -402,8 +402,8 @@ export async function waitForMainBranchSetup(root: string): Promise<void> {
 const mainBranchPushes = new SharedFlights<void>();
 
 /** Waits until a new project's main branch was pushed, because publishing builds on it. */
-export async function waitForMainBranchPush(root: string): Promise<void> {
-  const key = canonicalPathKey(root);
+export async function waitForOngoingMainBranchPush(projectFolder: string): Promise<void> {
+  const key = canonicalPathKey(projectFolder);
   if (mainBranchPushes.isUnderWay(key))
     await mainBranchPushes.run(key, async () => {}).catch(() => {});
 }

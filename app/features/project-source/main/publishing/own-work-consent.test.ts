@@ -22,7 +22,7 @@ import { isPublishedToGitHub } from '../deployments/published-project';
 import { repositorySyncIpcError } from '../github-sync/sync-failure';
 import { MissingConsentError, syncGithubRepository } from '../github-sync/sync-github-repository';
 import { HostOperationRouter } from '../host-actions/host-operation-router';
-import { createHostServices } from '../host-actions/host-services-fixture';
+import { createHostOperationServices } from '../host-actions/host-services-fixture';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { createPullRequestService } from '../pull-requests/pull-requests';
@@ -120,8 +120,8 @@ async function openChat(kind: HostKind) {
     generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
   };
   const onGitHub = createGitHubPullRequestService({ commands, writing });
-  const services = createHostServices({
-    registered,
+  const services = createHostOperationServices({
+    allowedFolders: registered,
     read: () => stored,
     write: (next) => {
       stored = next;

@@ -1,7 +1,7 @@
 import {
   type PausableWork,
   runSynchronously,
-  runWithoutBlocking,
+  runWithoutBlockingEventLoop,
   splitIntoChunks,
 } from '../../../../../base/common/pausable-work';
 import {
@@ -108,7 +108,7 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await runWithoutBlocking(publishStateInPieces(output, NO_PATHS), signal);
+  const state = await runWithoutBlockingEventLoop(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
   const runOptions = { gitPath, signal, timeoutMs };
   const mayContainSecrets = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
@@ -119,7 +119,7 @@ export async function readGitPublishState(
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
   if (neverCommitted.size === 0) return state;
-  return runWithoutBlocking(publishStateInPieces(output, neverCommitted), signal);
+  return runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
 }
 
 /**

@@ -17,7 +17,9 @@ import { type GitPushTarget, pushGitBranch } from './push';
 import { createBranchPushErrorHandler } from './push-failure';
 
 // Starts programs from this process instead of the launcher, so that fake timers affect their time limits.
-vi.mock('../../../../../base/node/program-launcher', () => ({ getProgramLauncher: () => null }));
+vi.mock('../../../../../base/node/program-launcher', () => ({
+  getProgramLauncherIfReady: () => null,
+}));
 
 let folder: string;
 let project: string;

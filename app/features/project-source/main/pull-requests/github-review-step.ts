@@ -13,10 +13,10 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
+  type CodeReviewAction,
   findCommentWithReviewMarker,
   formatReviewComment,
   type ReviewComment,
-  type ReviewStep,
   truncateToRequestLimit,
 } from '../workspace/observation/review-step';
 
@@ -36,7 +36,7 @@ const headOf = (pr: ProviderRecord) => String(sideOf(pr, 'head').sha ?? '');
 class GitHubCheckpoint {
   constructor(
     private readonly root: string,
-    private readonly request: ReviewStep,
+    private readonly request: CodeReviewAction,
     private readonly repository: string,
     private readonly env: NodeJS.ProcessEnv,
     private readonly create: PullRequestService['create'],
@@ -228,9 +228,9 @@ class GitHubCheckpoint {
   }
 }
 
-export async function runGitHubReviewStep(
+export async function runCodeReviewActionOnGitHubPr(
   root: string,
-  request: ReviewStep,
+  request: CodeReviewAction,
   { commands, create }: GitHubReviewServices,
 ): Promise<CheckpointResult> {
   const { url, repository } = await readGitHubOrigin(root);

@@ -19,7 +19,7 @@ import type { PullRequestDraftServices } from './commit-for-pr';
 import { createVostrelGitPr } from './create-managed-pr';
 import { ManagedHostClient, type ManagedHostOptions } from './managed-host-client';
 import { convertVostrelGitPr, findVostrelGitMergeObstacle } from './managed-pull-request';
-import { runVostrelGitReviewStep } from './managed-review-step';
+import { runCodeReviewActionOnVostrelGitPr } from './managed-review-step';
 import { mergeVostrelGitPr } from './merge-managed-pr';
 import {
   parsePullRequestFiles,
@@ -154,7 +154,7 @@ export function createVostrelGitPullRequestService(
     },
 
     review: async (checkout, checkpoint) =>
-      runVostrelGitReviewStep(await openHost(checkout), checkpoint, pullRequests.create),
+      runCodeReviewActionOnVostrelGitPr(await openHost(checkout), checkpoint, pullRequests.create),
 
     async list(checkout, numbers) {
       const host = await openHost(checkout);

@@ -3,18 +3,18 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
-  createHostedProject,
+  createProjectOnVostrelGit,
   type HostAnswer,
-  type HostedChat,
+  type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 
-let hosted: HostedChat;
+let hosted: ProjectOnVostrelGit;
 let folder: string;
 let step: (action: string, payload?: object) => Promise<HostAnswer>;
 const inChat = (...args: string[]) => runGit(args, folder);
 
 beforeAll(async () => {
-  hosted = await createHostedProject();
+  hosted = await createProjectOnVostrelGit();
   const { run } = hosted.begin();
   folder = (await run('project.ensure_coding_worktree')).git.resolved_project_path;
   const branch = await inChat('branch', '--show-current');

@@ -7,10 +7,10 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
+  type CodeReviewAction,
   findCommentWithReviewMarker,
   formatReviewComment,
   type ReviewComment,
-  type ReviewStep,
 } from '../workspace/observation/review-step';
 import type { ManagedHostClient } from './managed-host-client';
 import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
@@ -46,7 +46,7 @@ async function writeComment(
 /** Creates or updates the pull request for a reviewed commit, which must already be pushed. */
 async function createOrUpdatePr(
   { checkout }: ManagedHostClient,
-  request: ReviewStep,
+  request: CodeReviewAction,
   create: PullRequestService['create'],
 ): Promise<CheckpointResult> {
   const created = await create(checkout.root, { ...request, requireAlreadyPushed: true });
@@ -60,13 +60,13 @@ async function createOrUpdatePr(
 }
 
 /** Runs one step of the cloud service's code review for a pull request on Vostrel Git. */
-export async function runVostrelGitReviewStep(
+export async function runCodeReviewActionOnVostrelGitPr(
   host: ManagedHostClient,
-  request: ReviewStep,
-  create: PullRequestService['create'],
+  request: CodeReviewAction,
+  createPullRequest: PullRequestService['create'],
 ): Promise<CheckpointResult> {
   const { action, baseBranch: base, number, previousSha, reviewedSha } = request;
-  if (action === 'open') return createOrUpdatePr(host, request, create);
+  if (action === 'open') return createOrUpdatePr(host, request, createPullRequest);
 
   const { repository, remote, root } = host.checkout;
   const branch = await readAndVerifyBranch(root, request.branch);

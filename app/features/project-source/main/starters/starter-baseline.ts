@@ -49,7 +49,7 @@ export const isFirstCommitPending = (projectFolder: string): Promise<boolean> =>
   exists(filesOf(projectFolder).pending);
 
 /** Completes a repository if the process ended while it was being created. */
-export async function completeStarterRepository(folder: string): Promise<void> {
+export async function finishInterruptedRepositoryCreation(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
 
@@ -126,7 +126,7 @@ export async function ensureStarterBaseline(folder: string): Promise<string | nu
 }
 
 /** Returns the project's first commit if it contains only the files of a starter, and an empty string otherwise. */
-export async function findStarterCommit(folder: string): Promise<string> {
+export async function findFirstCommitWithStarterFiles(folder: string): Promise<string> {
   const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
   if (!recordedCommit) return '';

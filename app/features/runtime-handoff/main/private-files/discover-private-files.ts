@@ -9,7 +9,11 @@ import {
 import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 import { throwHandoffError } from '../source/handoff-error';
 import type { HandoffWorkspace } from '../source/workspace';
-import { isOwnedByUser, MAX_PROJECT_SECRET_FILE_BYTES, readUnchangedFile } from './owned-file';
+import {
+  isOwnedByUser,
+  MAX_PROJECT_SECRET_FILE_BYTES,
+  readFileWithoutConcurrentChanges,
+} from './owned-file';
 import {
   MAX_PROJECT_SECRET_TOTAL_BYTES,
   type ProjectSecretFile,
@@ -33,8 +37,11 @@ async function hasSQLiteHeader(path: string): Promise<boolean> {
     'Cannot safely inspect an ignored project file for database content. Retry after file activity finishes.';
   const hasChanged =
     'An ignored project file changed while checking for database content. Retry after file activity finishes.';
-  const read = await readUnchangedFile(path, { cannotOpen, hasChanged }, async (file, status) =>
-    status.isFile() ? readFirstBytes(file, SQLITE_HEADER.length) : Buffer.alloc(0),
+  const read = await readFileWithoutConcurrentChanges(
+    path,
+    { cannotOpen, hasChanged },
+    async (file, status) =>
+      status.isFile() ? readFirstBytes(file, SQLITE_HEADER.length) : Buffer.alloc(0),
   );
   return read ? read.value.equals(SQLITE_HEADER) : throwHandoffError(cannotOpen);
 }

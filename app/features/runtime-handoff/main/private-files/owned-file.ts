@@ -29,10 +29,10 @@ export const isOwnedByUser = ({ uid }: Stats): boolean => {
 };
 
 /** Reads a file. Returns null if it doesn't exist, and throws if it is changed or replaced in the meantime. */
-export async function readUnchangedFile<Value>(
+export async function readFileWithoutConcurrentChanges<Value>(
   path: string,
   { cannotOpen, hasChanged }: ErrorMessages,
-  read: (file: FileHandle, status: Stats) => Promise<Value>,
+  readContent: (file: FileHandle, status: Stats) => Promise<Value>,
 ): Promise<{ value: Value; version: FileVersion } | null> {
   const file = await open(path, constants.O_RDONLY | NO_FOLLOW_FLAGS).catch(
     (error: NodeJS.ErrnoException) =>
@@ -41,7 +41,7 @@ export async function readUnchangedFile<Value>(
   if (!file) return null;
   try {
     const before = await file.stat();
-    const value = await read(file, before);
+    const value = await readContent(file, before);
     const version = versionOf(await file.stat());
     const currentStatus = await lstat(path).catch(() => null);
     if (versionOf(before) !== version || !currentStatus || versionOf(currentStatus) !== version) {
@@ -60,7 +60,7 @@ const SECRET: ErrorMessages = {
 
 /** Reads a small file that belongs to the user and has no other hard links. Returns null if it doesn't exist. */
 export async function readOwnedFile(path: string): Promise<OwnedFileContent | null> {
-  const read = await readUnchangedFile(path, SECRET, async (file, status) => {
+  const read = await readFileWithoutConcurrentChanges(path, SECRET, async (file, status) => {
     if (!status.isFile() || status.nlink !== 1 || !isOwnedByUser(status)) {
       throwHandoffError('Project secrets must be owned regular files with no hard links.');
     }

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { readFileStatus } from '../../../../../base/node/file-status';
 import {
-  findPossiblyGeneratedFolder,
+  findFolderNamedLikeBuildOutput,
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
@@ -23,7 +23,7 @@ const SENSITIVE_FILES_ENCRYPTED_WARNING =
  */
 async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
   const tracked = await list('ls-files', '--cached', '-z');
-  return new Set(tracked.flatMap((path) => findPossiblyGeneratedFolder(path, false) ?? []));
+  return new Set(tracked.flatMap((path) => findFolderNamedLikeBuildOutput(path, false) ?? []));
 }
 
 /**
@@ -47,7 +47,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
     const isFolder = status.isDirectory();
     if (generatedDirectory(path, isFolder, isKept)) {
       excluded.push(path);
-      const folder = findPossiblyGeneratedFolder(path, isFolder);
+      const folder = findFolderNamedLikeBuildOutput(path, isFolder);
       if (folder && !isKept(folder)) probableOutput.add(folder);
     } else if (!isFolder && (generatedFile(path) || isSensitiveProjectPath(path))) {
       excluded.push(path);

@@ -7,7 +7,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../../base/node/private-file';
-import { restorePartlyWrittenFiles } from '../../../project-source/main/merged-work/restore-partial-merge';
+import { undoIncompleteMerge } from '../../../project-source/main/merged-work/restore-partial-merge';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import { changedFrom } from './source-rules';
@@ -68,7 +68,7 @@ export const recoverInterruptedCheckout = (workspace: HandoffWorkspace): Promise
     if ((await readBranchName(workspace)) === branch && (head || null) === prior) {
       await removeStaleLocks(workspace.root);
       if (await isAt(sha)) return completeCheckout(workspace, interrupted, journal);
-      if (head && !(await isAt(head))) await restorePartlyWrittenFiles(workspace.root, sha, '');
+      if (head && !(await isAt(head))) await undoIncompleteMerge(workspace.root, sha, '');
     }
     if (head && (await isAt(head))) await removeFileIfPresent(journal);
   });

@@ -24,18 +24,18 @@ async function maySetBranch(
  * Imports the history that earlier versions stored outside the project. This happens only once. A branch that has newer
  * commits isn't changed, and the old history remains available under `refs/vostrel/migration`.
  */
-export async function importLegacyHistory(
+export async function importHistoryFromOldRepository(
   workspace: HandoffWorkspace,
-  legacyRepository: string,
+  oldRepositoryPath: string,
 ): Promise<void> {
   const { root, git, ask, gitPath } = workspace;
-  const hasStore = await pathExists(join(legacyRepository, 'HEAD'));
+  const hasStore = await pathExists(join(oldRepositoryPath, 'HEAD'));
   const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
   if (!hasStore || (await isDone()) === 'true') return;
   const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
-  await git(['fetch', '--quiet', '--no-tags', legacyRepository, ...refs]);
+  await git(['fetch', '--quiet', '--no-tags', oldRepositoryPath, ...refs]);
   const stored = (...args: string[]) =>
-    runGit(['--git-dir', legacyRepository, ...args], root, {
+    runGit(['--git-dir', oldRepositoryPath, ...args], root, {
       gitPath,
       env: createEnvironmentWithoutGitVariables(),
       maxOutputBytes: OUTPUT_BYTES,

@@ -12,7 +12,7 @@ import {
   readCheckoutJournal,
   writeCheckoutJournal,
 } from './interrupted-checkout';
-import { assertSafePath, validateIncomingTree } from './managed-tree';
+import { assertSafePath, validateReceivedCommitAndListPaths } from './managed-tree';
 import { validateRevision } from './revision';
 import { changedFrom, getHandoffChecksForGitHost } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
@@ -75,7 +75,7 @@ async function updateToRevision(
         'A different managed checkout was interrupted. Complete its recovery before continuing.',
       );
     }
-    await validateIncomingTree(workspace, sha);
+    await validateReceivedCommitAndListPaths(workspace, sha);
     if (prior === sha || (await changedFrom(workspace, sha)).length === 0) {
       return completeCheckout(workspace, revision, journal);
     }
@@ -92,7 +92,7 @@ async function updateToRevision(
     if (prior === sha) return;
   }
   await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');
-  await assertNoObstacle(workspace, await validateIncomingTree(workspace, sha));
+  await assertNoObstacle(workspace, await validateReceivedCommitAndListPaths(workspace, sha));
   if (prior) await git(['merge-base', '--is-ancestor', prior, sha]);
   const base = prior ?? (await git(['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' }));
   await writeCheckoutJournal(journal, { branch, sha, prior });

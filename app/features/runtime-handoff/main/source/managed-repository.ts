@@ -6,7 +6,7 @@ import { connectToVostrelGit } from '../../../project-source/main/publishing/con
 import type { ManagedGitConnection } from '../../../project-source/main/publishing/managed-remote';
 import { isRepositoryRoot } from './checkout-checks';
 import { throwHandoffError } from './handoff-error';
-import { importLegacyHistory } from './legacy-store';
+import { importHistoryFromOldRepository } from './legacy-store';
 import { type HandoffWorkspace, readHeadCommit } from './workspace';
 
 export interface VostrelGitSetup {
@@ -92,7 +92,7 @@ export async function connectHandoffFolderToVostrelGit(
   }
   await assertDestination(workspace);
   await connectToVostrelGit(root, connection, gitPath);
-  if (!entry?.isFile()) await importLegacyHistory(workspace, legacyRepositoryPath);
+  if (!entry?.isFile()) await importHistoryFromOldRepository(workspace, legacyRepositoryPath);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
   if (isBare || !(await isRepositoryRoot(workspace))) {
     throwHandoffError('Managed workspace is not an ordinary Git checkout.');

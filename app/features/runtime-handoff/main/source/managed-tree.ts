@@ -44,7 +44,7 @@ export async function validateTree(
 /**
  * Returns the paths of a commit from another computer. Throws if it contains secrets or anything but ordinary files.
  */
-export async function validateIncomingTree(
+export async function validateReceivedCommitAndListPaths(
   workspace: HandoffWorkspace,
   commit: string,
 ): Promise<Set<string>> {

@@ -83,14 +83,14 @@ export async function write(folder: string, files: Record<string, string>): Prom
  * Returns a function that creates checkouts with the host as their origin. Each is on a new branch after the first
  * commit.
  */
-export const createCheckoutFactory = (host: SourceHost) =>
+export const createCheckoutFactory = (originHost: SourceHost) =>
   createCachedRepositoryFactory(async (folder) => {
     const git = (...args: string[]) => runGit(args, folder);
     await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
     await git('init', '-q', '-b', 'main');
     await git('config', 'user.name', 'Ada');
     await git('config', 'user.email', 'ada@example.com');
-    await git('remote', 'add', 'origin', host.url);
+    await git('remote', 'add', 'origin', originHost.url);
     await git('add', '-A');
     await git('commit', '-qm', 'First');
     await git('switch', '-qc', 'feature');

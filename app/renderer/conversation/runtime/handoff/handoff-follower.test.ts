@@ -5,7 +5,7 @@ import {
 } from '../../../../features/browser-workspace/contract/browser-workspace';
 import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
-import { getDisplayedChatHandoff } from '../../../handoff/handoff-state';
+import { getHandoffStatusForDisplay } from '../../../handoff/handoff-state';
 import { reply, stubCloudService } from '../../../services/cloud/service-fixture';
 import { getCloudPreview } from '../../../services/links/cloud-preview-registry';
 import { HandoffFollower } from './handoff-follower';
@@ -31,7 +31,7 @@ let follower: HandoffFollower;
 let stop: () => void;
 let bridge: ReturnType<typeof stubCloudService>['bridge'];
 
-const view = () => getDisplayedChatHandoff(follower.store.getSnapshot());
+const view = () => getHandoffStatusForDisplay(follower.store.getSnapshot());
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
 
 beforeEach(() => {

@@ -13,7 +13,7 @@ import {
   needsHandoffPolling,
 } from '../../../handoff/handoff-state';
 import { runtimeHandoffClient } from '../../../handoff/runtime-handoff-client';
-import { getRuntimeHandoffsApi } from '../../../services/platform/main-process';
+import { getCloudHandoffsApi } from '../../../services/platform/main-process';
 import { createSnapshotStore } from '../../../services/snapshot-store';
 import { withChanges } from '../../actor/with-changes';
 import { parseCloudReadiness, UNREACHABLE } from './cloud-readiness';
@@ -146,7 +146,7 @@ export class HandoffFollower {
   };
 
   retryCloudReadiness = async (): Promise<void> => {
-    const bridge = getRuntimeHandoffsApi();
+    const bridge = getCloudHandoffsApi();
     if (!this.options().continueInCloudEnabled || !bridge) return;
     this.checkingReadiness ??= this.checkReadiness(bridge.readiness()).finally(() => {
       this.checkingReadiness = null;
@@ -162,7 +162,7 @@ export class HandoffFollower {
     if (!this.options().continueInCloudEnabled) return [];
     return this.move('start', async () => {
       await this.preview.rememberPreviewConfig(projectPath);
-      const bridge = getRuntimeHandoffsApi();
+      const bridge = getCloudHandoffsApi();
       if (!bridge) {
         const request = {
           project_path: projectPath,
@@ -180,7 +180,7 @@ export class HandoffFollower {
 
   resumeLocal = (conversationId: string, localOriginRuntimeId: string): Promise<string[]> =>
     this.move('return', async () => {
-      const bridge = getRuntimeHandoffsApi();
+      const bridge = getCloudHandoffsApi();
       const { projectPath } = this.options();
       if (!bridge) {
         const request = { local_origin_runtime_id: localOriginRuntimeId };

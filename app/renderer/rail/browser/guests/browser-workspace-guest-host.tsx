@@ -6,7 +6,7 @@ import {
 import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import { BrowserWorkspaceWebview } from './browser-workspace-webview';
 import { type ForegroundTarget, type GuestHost, GuestHostContext } from './guest-host-context';
-import { type Size, usePageMeasurements } from './use-page-area';
+import { type Size, useMeasureBrowserPageArea } from './use-page-area';
 import { useRunningWorkspaces } from './use-running-workspaces';
 import './browser-workspace-guest-host.css';
 
@@ -36,7 +36,7 @@ export function BrowserWorkspaceGuestHost({
   const [target, setTarget] = useState<ForegroundTarget | null>(null);
   const [container, setContainer] = useState<HTMLElement | null>(null);
   const shownTarget = foregroundEnabled ? target : null;
-  const { area, sizes } = usePageMeasurements(shownTarget);
+  const { area, sizes } = useMeasureBrowserPageArea(shownTarget);
 
   const host = useMemo<GuestHost>(
     () => ({

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 import {
-  getWorkspacesWithRunningPages,
   INACTIVE_AFTER_MS,
+  includeVisibleWorkspace,
   type RunningWorkspace,
-  releaseInactiveWorkspaces,
+  unloadInactiveBrowserWorkspaces,
   updateRunningWorkspaces,
 } from './running-workspaces';
 
@@ -66,14 +66,16 @@ it.each([
 ])(
   'when inactive browser workspaces are released, the pages of %s keep running',
   (_what, names, current, now, kept, written: string[] = []) => {
-    expect(joinIds(releaseInactiveWorkspaces(holdAll(names), current, now, written))).toBe(kept);
+    expect(joinIds(unloadInactiveBrowserWorkspaces(holdAll(names), current, now, written))).toBe(
+      kept,
+    );
   },
 );
 
 it('the running workspaces always include the one on screen, in its newest state', () => {
   const held = holdAll('ab');
   const revisions = (current: BrowserWorkspaceStateSnapshot) =>
-    getWorkspacesWithRunningPages(held, current).map(
+    includeVisibleWorkspace(held, current).map(
       ({ workspaceId, revision }) => workspaceId + revision,
     );
   expect(revisions(snapshot('c', 5, false))).toEqual(['a1', 'b1', 'c5']);

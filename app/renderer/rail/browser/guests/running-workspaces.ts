@@ -35,36 +35,38 @@ export function updateRunningWorkspaces(
  * Removes the browser workspaces that haven't been used for the longest time, if too many are in the background. Their
  * pages load again when needed. Keeps browser workspaces in which the user has entered text.
  */
-export function releaseInactiveWorkspaces(
-  running: RunningWorkspaces,
-  currentId: string | null,
+export function unloadInactiveBrowserWorkspaces(
+  runningWorkspaces: RunningWorkspaces,
+  visibleWorkspaceId: string | null,
   now: number,
-  idsWithUserInput: readonly string[] = [],
+  idsWithUnsavedInput: readonly string[] = [],
 ): RunningWorkspaces {
-  const keptIds = [currentId, ...idsWithUserInput];
-  const removable = running.filter(({ workspace }) => !keptIds.includes(workspace.workspaceId));
+  const keptIds = [visibleWorkspaceId, ...idsWithUnsavedInput];
+  const removable = runningWorkspaces.filter(
+    ({ workspace }) => !keptIds.includes(workspace.workspaceId),
+  );
   const excessCount = removable.length - MAX_BACKGROUND_WORKSPACES;
-  if (excessCount <= 0) return running;
+  if (excessCount <= 0) return runningWorkspaces;
 
   const removed = removable
     .filter(({ lastUsedAt: heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
     .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
     .slice(0, excessCount);
-  if (removed.length === 0) return running;
-  return running.filter((workspace) => !removed.includes(workspace));
+  if (removed.length === 0) return runningWorkspaces;
+  return runningWorkspaces.filter((workspace) => !removed.includes(workspace));
 }
 
 /** Returns the browser workspaces whose pages should keep running, including the one on screen. */
-export function getWorkspacesWithRunningPages(
-  running: RunningWorkspaces,
-  current: BrowserWorkspaceStateSnapshot | null,
+export function includeVisibleWorkspace(
+  runningWorkspaces: RunningWorkspaces,
+  visibleWorkspace: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {
-  const workspaces = running.map(({ workspace }) => workspace);
-  if (!current) return workspaces;
-  const index = running.findIndex(hasWorkspaceId(current.workspaceId));
-  if (index < 0) return [...workspaces, current];
+  const workspaces = runningWorkspaces.map(({ workspace }) => workspace);
+  if (!visibleWorkspace) return workspaces;
+  const index = runningWorkspaces.findIndex(hasWorkspaceId(visibleWorkspace.workspaceId));
+  if (index < 0) return [...workspaces, visibleWorkspace];
   const knownWorkspace = workspaces[index];
-  return knownWorkspace && knownWorkspace.revision >= current.revision
+  return knownWorkspace && knownWorkspace.revision >= visibleWorkspace.revision
     ? workspaces
-    : workspaces.with(index, current);
+    : workspaces.with(index, visibleWorkspace);
 }

@@ -43,11 +43,13 @@ function measure(element: Element): Bounds | null {
 const isSame = (a: object | null | undefined, b: object | null | undefined) =>
   JSON.stringify(a) === JSON.stringify(b);
 
-export function usePageMeasurements(target: { element: HTMLElement; workspaceId: string } | null) {
+export function useMeasureBrowserPageArea(
+  pageContainer: { element: HTMLElement; workspaceId: string } | null,
+) {
   const [area, setArea] = useState<PageArea | null>(null);
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});
-  const element = target?.element ?? null;
-  const workspaceId = target?.workspaceId ?? '';
+  const element = pageContainer?.element ?? null;
+  const workspaceId = pageContainer?.workspaceId ?? '';
 
   useLayoutEffect(() => {
     if (!element) {

@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 import { getBrowserWorkspacesApi } from '../../../services/platform/main-process';
 import {
-  getWorkspacesWithRunningPages,
+  includeVisibleWorkspace,
   type RunningWorkspace,
-  releaseInactiveWorkspaces,
+  unloadInactiveBrowserWorkspaces,
   updateRunningWorkspaces,
 } from './running-workspaces';
 
@@ -35,14 +35,14 @@ export function useRunningWorkspaces(
 
   const currentId = current?.workspaceId ?? null;
   const release = useEffectEvent(async () => {
-    const remaining = releaseInactiveWorkspaces(runningWorkspaces, currentId, Date.now());
+    const remaining = unloadInactiveBrowserWorkspaces(runningWorkspaces, currentId, Date.now());
     if (remaining === runningWorkspaces) return;
     const idsWithUserInput = await getBrowserWorkspacesApi()
       ?.listWritten()
       .catch(() => null);
     if (!idsWithUserInput) return;
     setRunningWorkspaces((before) =>
-      releaseInactiveWorkspaces(before, currentId, Date.now(), idsWithUserInput),
+      unloadInactiveBrowserWorkspaces(before, currentId, Date.now(), idsWithUserInput),
     );
   });
   useEffect(() => {
@@ -51,7 +51,7 @@ export function useRunningWorkspaces(
   }, []);
 
   return useMemo(
-    () => getWorkspacesWithRunningPages(runningWorkspaces, current),
+    () => includeVisibleWorkspace(runningWorkspaces, current),
     [runningWorkspaces, current],
   );
 }

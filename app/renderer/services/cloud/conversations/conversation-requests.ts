@@ -1,6 +1,6 @@
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRememberChatOrProject } from '../deletions-in-this-window';
+import { deleteAndRecordId } from '../deletions-in-this-window';
 import { createIdempotencyHeader } from '../idempotency-key';
 import {
   addQueryParameters,
@@ -166,7 +166,7 @@ export const conversationRequests = {
   isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
-    deleteAndRememberChatOrProject(id, async () => {
+    deleteAndRecordId(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
       // Removes the drafts of the deleted chat from this computer. Status 404 means that someone else has already

@@ -132,24 +132,26 @@ export const isCatalogModelUsable = (
   hasCredentialsForCatalogModel(model, availability);
 
 /** Removes the rehearsal model, which only simulates an AI, so that it never becomes the default for new chats. */
-export const excludeNonAiModels = (availability: ProviderAvailability): ProviderAvailability => ({
+export const excludeSimulatedAiModels = (
+  availability: ProviderAvailability,
+): ProviderAvailability => ({
   ...availability,
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
 /** Returns whether the selected model is the rehearsal model, which only simulates an AI. */
-export const isNonAiModel = (
+export const isSimulatedAiModel = (
   selection: ModelSelection,
   { model_catalog }: Pick<ProviderAvailability, 'model_catalog'>,
 ): boolean => findCatalogModel(selection, { model_catalog })?.is_ai === false;
 
 /** Returns whether the rehearsal model, which only simulates an AI, is selected because no real model can be used. */
-export const isNonAiModelUsedAsFallback = (
+export const isSimulatedAiUsedAsFallback = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean =>
-  isNonAiModel(selection, availability) &&
-  !excludeNonAiModels(availability).model_catalog.some((entry) =>
+  isSimulatedAiModel(selection, availability) &&
+  !excludeSimulatedAiModels(availability).model_catalog.some((entry) =>
     isCatalogModelUsable(entry, availability),
   );
 

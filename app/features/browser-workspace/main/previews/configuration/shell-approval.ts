@@ -46,11 +46,11 @@ function validApprovalOf(config: PreviewConfig | null): PreviewShellApproval | n
 }
 
 /** Returns whether the configuration has no shell command, or one that the user has approved. */
-export const isShellConfigApproved = (config: PreviewConfig): boolean =>
+export const isShellCommandApprovedByUser = (config: PreviewConfig): boolean =>
   !shellCommandOf(config) || validApprovalOf(config) !== null;
 
 export function assertShellConfigApprovedForRun(config: PreviewConfig): void {
-  if (!isShellConfigApproved(config)) {
+  if (!isShellCommandApprovedByUser(config)) {
     throw new Error('Preview shell command needs approval before it can run.');
   }
 }

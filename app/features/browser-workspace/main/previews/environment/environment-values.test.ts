@@ -12,7 +12,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { isCollaboratorWorktree, markCollaboratorWorktree } from '../../../../../../base/node/git';
+import {
+  isCollaboratorWorktree,
+  markWorktreeAsCreatedForCollaborator,
+} from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { setScriptThatRestrictsServersToCurrentUser } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
@@ -149,7 +152,7 @@ describe('environment values that an agent has requested', () => {
   });
 
   it("end the collaborators' access to all files of the worktree before the values are saved", async () => {
-    await markCollaboratorWorktree(worktree);
+    await markWorktreeAsCreatedForCollaborator(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
     expect(await isCollaboratorWorktree(worktree)).toBe(false);
@@ -316,7 +319,7 @@ describe('a preview with environment values', () => {
     const next = join(folder, 'shop-worktrees', 'two');
     await runGit(['worktree', 'remove', '--force', worktree], project);
     await runGit(['worktree', 'add', '-q', next, '-b', 'two'], project);
-    if (forGuest) await markCollaboratorWorktree(next);
+    if (forGuest) await markWorktreeAsCreatedForCollaborator(next);
     await service.conversations.bindConversationProjectPath('chat', next);
     worktree = next;
     const { previewRuntime } = await service.previews.runPreview(await workspaceId());

@@ -34,7 +34,7 @@ export async function previewAddresses(host: string): Promise<string[]> {
 }
 
 /** Resolves host names in the same way as a browser, so that connections reach the same server. */
-export const resolveHostLikeBrowser: LookupFunction = (host, _options, callback) => {
+export const lookUpAllIpAddresses: LookupFunction = (host, _options, callback) => {
   previewAddresses(host).then(
     (addresses) =>
       callback(
@@ -69,17 +69,17 @@ function withHost(url: URL, address: string): URL {
  * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
  * of the host name.
  */
-export async function findUrlThatReachesOnlyExpectedServer(
+export async function findUnambiguousServerUrl(
   url: URL,
   listenersOnPort: readonly PreviewListener[],
-  areOwnedByExpectedServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
+  belongToServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
   let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
     const addressListeners = listenersAtAddress(listenersOnPort, address);
     if (addressListeners.length === 0) continue;
-    if (await areOwnedByExpectedServer(addressListeners)) ownAddress ??= address;
+    if (await belongToServer(addressListeners)) ownAddress ??= address;
     else isShared = true;
   }
   if (ownAddress === null) return null;
@@ -93,7 +93,7 @@ export async function findProcessUrlAndPortConflict(
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
-  const ownUrl = await findUrlThatReachesOnlyExpectedServer(url, listeners, (addressListeners) =>
+  const ownUrl = await findUnambiguousServerUrl(url, listeners, (addressListeners) =>
     system.ownsListeners(processId, addressListeners),
   );
   return { ownUrl, isPortTaken: ownUrl === null };

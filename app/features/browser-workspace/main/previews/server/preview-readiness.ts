@@ -2,7 +2,7 @@ import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getErrorMessage } from '../../../../../../base/common/message-of';
-import { resolveHostLikeBrowser } from './preview-listener-ownership';
+import { lookUpAllIpAddresses } from './preview-listener-ownership';
 
 /** Waits before the next readiness check. Throws an error if the signal is aborted. */
 export const waitForNextReadinessProbe = (delayMs: number, signal: AbortSignal): Promise<void> =>
@@ -19,7 +19,7 @@ const MAX_REDIRECTS = 10;
 function sendRequest(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
   const { get } = url.protocol === 'https:' ? https : http;
   return new Promise((resolve, reject) => {
-    const lookup = { lookup: resolveHostLikeBrowser, autoSelectFamily: true };
+    const lookup = { lookup: lookUpAllIpAddresses, autoSelectFamily: true };
     const options = { ...lookup, signal, agent: false, headers: { Accept: '*/*' } };
     get(url, options, resolve).on('error', reject);
   });

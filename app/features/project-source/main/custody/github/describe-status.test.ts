@@ -3,7 +3,7 @@ import { GitHubConnectionError } from '../github-backend-request';
 import {
   createGitHubIntegrationStatus,
   type GitHubFacts,
-  parseInstallationPageUrl,
+  validateGitHubAppInstallUrl,
 } from './describe-status';
 
 const ada = { connected: true, login: 'ada', accountId: 7 };
@@ -94,10 +94,10 @@ it('the GitHub status says how a broken connection of the App can be repaired', 
   expect(broken({})).toEqual({ configured: true, connected: false });
 });
 
-it('parseInstallationPageUrl accepts only GitHub’s own page for installing an App', () => {
+it('validateGitHubAppInstallUrl accepts only GitHub’s own page for installing an App', () => {
   const page = 'https://github.com/apps/vostrel/installations/new';
-  expect(parseInstallationPageUrl(page)).toBe(page);
+  expect(validateGitHubAppInstallUrl(page)).toBe(page);
   for (const other of [`${page}/`, `${page}?a`, page.replace('.com', '.com.evil'), null]) {
-    expect(parseInstallationPageUrl(other)).toBeNull();
+    expect(validateGitHubAppInstallUrl(other)).toBeNull();
   }
 });

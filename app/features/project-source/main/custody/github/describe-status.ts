@@ -37,13 +37,13 @@ const NOT_MIGRATED =
   'The saved GitHub connection could not be migrated. Reconnect to restore access. Your saved credentials are kept until authorization succeeds.';
 
 /** Returns the address if it is GitHub's page for installing an App, and null otherwise. */
-export function parseInstallationPageUrl(address: unknown): string | null {
+export function validateGitHubAppInstallUrl(url: unknown): string | null {
   const start = `https://${getGitHubAddresses(process.env).host}/apps/`;
   const isPage =
-    typeof address === 'string' &&
-    address.startsWith(start) &&
-    /^[A-Za-z0-9_-]+\/installations\/new$/.test(address.slice(start.length));
-  return isPage ? address : null;
+    typeof url === 'string' &&
+    url.startsWith(start) &&
+    /^[A-Za-z0-9_-]+\/installations\/new$/.test(url.slice(start.length));
+  return isPage ? url : null;
 }
 
 /** Describes the connection through the GitHub App. If it doesn't work, says how the user can repair it. */
@@ -60,7 +60,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
     };
   }
   const { configured, connected, state, install_url, github_login, github_user_id } = app.status;
-  const installUrl = parseInstallationPageUrl(install_url);
+  const installUrl = validateGitHubAppInstallUrl(install_url);
   const installation = { configured, ...(installUrl && { installUrl }) };
   if (connected) {
     const avatar_url = `${getGitHubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;

@@ -41,16 +41,16 @@ async function findDefaultRemote(readGit: ReadGit, isPush: boolean): Promise<str
 }
 
 /** Returns the addresses that a git command accesses. The first argument is "fetch", "push" or a similar command. */
-export async function findAddressesOfGitCommand(
-  args: readonly string[],
+export async function findRemoteUrlsOfGitCommand(
+  gitArguments: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv,
 ): Promise<string[]> {
   const readOrNothing: ReadGit = (...words) =>
     runGit(words, folder, { gitPath, env }).catch(returnOnGitError(''));
-  const isPush = args[0] === 'push';
-  if (!isPush && args.includes('--all')) {
+  const isPush = gitArguments[0] === 'push';
+  if (!isPush && gitArguments.includes('--all')) {
     // Each line consists of a remote's name, its address, and “(fetch)” or “(push)”.
     const remotes = await readOrNothing('remote', '-v');
     return remotes
@@ -59,7 +59,8 @@ export async function findAddressesOfGitCommand(
       .map((line) => line.split(/\s/)[1] ?? '');
   }
 
-  const remote = findRemoteInGitArguments(args) ?? (await findDefaultRemote(readOrNothing, isPush));
+  const remote =
+    findRemoteInGitArguments(gitArguments) ?? (await findDefaultRemote(readOrNothing, isPush));
   const pushOption = isPush ? ['--push'] : [];
   const urls = await readOrNothing('remote', 'get-url', '--all', ...pushOption, remote);
   if (urls) return urls.split('\n');

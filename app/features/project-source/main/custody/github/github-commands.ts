@@ -1,10 +1,10 @@
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
-import type { NetworkEnvironment } from '../../../../../../base/node/git/network-environment';
+import type { GitEnvironmentProvider } from '../../../../../../base/node/git/network-environment';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
 import { runProgram } from '../../../../../../base/node/run-program';
-import { findAddressesOfGitCommand } from './git-command-addresses';
+import { findRemoteUrlsOfGitCommand } from './git-command-addresses';
 import type { GitHubCommandPurpose, GitHubCredentialSource } from './github-integration';
 import {
   addGhCredentialHelper,
@@ -80,7 +80,7 @@ export interface GitHubCommands {
     request?: EnvironmentRequest,
   ): Promise<NodeJS.ProcessEnv>;
   /** Returns the environment in which a git command can access the addresses in its arguments. */
-  githubGitCommandEnvironment: NetworkEnvironment;
+  githubGitCommandEnvironment: GitEnvironmentProvider;
 }
 
 /**
@@ -126,7 +126,7 @@ export function createGitHubCommands(
     },
 
     async githubGitCommandEnvironment(args, folder, gitPath) {
-      const addresses = await findAddressesOfGitCommand(args, folder, gitPath, process.env);
+      const addresses = await findRemoteUrlsOfGitCommand(args, folder, gitPath, process.env);
       const [repository, ...otherRepositories] = parseRepositoryNames(addresses);
       if (!repository) return process.env;
       if (otherRepositories.length === 0) {
@@ -142,4 +142,7 @@ export function createGitHubCommands(
 }
 
 /** Returns the arguments that make `gh` use the configured GitHub host. Commands about an account need them. */
-export const getGitHubHostArguments = () => ['--hostname', getGitHubAddresses(process.env).host];
+export const getHostnameOptionForGitHubCli = () => [
+  '--hostname',
+  getGitHubAddresses(process.env).host,
+];

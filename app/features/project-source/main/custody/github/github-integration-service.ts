@@ -19,7 +19,7 @@ import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection
 import {
   createGitHubIntegrationStatus,
   type GitHubFacts,
-  parseInstallationPageUrl,
+  validateGitHubAppInstallUrl,
 } from './describe-status';
 import { readGitHubCliStatus, readGitIdentityConfigured } from './gh-status';
 import type { GitHubCredentialScope, GitHubIntegration } from './github-integration';
@@ -309,7 +309,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
 
   async manageRepositories(): Promise<void> {
     const status = await this.connection.status();
-    const page = parseInstallationPageUrl(status.install_url);
+    const page = validateGitHubAppInstallUrl(status.install_url);
     if (!page) throw new Error('GitHub App installation is unavailable.');
     await this.options.openUrl(page);
   }

@@ -1,5 +1,5 @@
 import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
-import { getGitHubHostArguments, runGithubCommand } from './github-commands';
+import { getHostnameOptionForGitHubCli, runGithubCommand } from './github-commands';
 
 interface ReadOptions {
   env: NodeJS.ProcessEnv;
@@ -18,7 +18,7 @@ export async function readGithubApi(
   { env, signal = AbortSignal.timeout(TIMEOUT_MS) }: ReadOptions,
 ): Promise<unknown> {
   try {
-    const read = ['api', ...getGitHubHostArguments(), path];
+    const read = ['api', ...getHostnameOptionForGitHubCli(), path];
     const output = await runGithubCommand(read, folder, { env, signal });
     return JSON.parse(output);
   } catch (error) {

@@ -31,7 +31,7 @@ import {
   getPullRequestAddress,
   getRepositoryName,
   parseGitHubPullRequest,
-  replaceRepositoryName,
+  restoreFormerRepositoryName,
 } from './github-pull-request';
 
 export interface GitHubHostOptions {
@@ -122,7 +122,7 @@ export class GitHubHost {
     };
     return pullRequests
       .filter((pr) => !isFromFork(pr))
-      .map((pr) => replaceRepositoryName(pr, this.repository));
+      .map((pr) => restoreFormerRepositoryName(pr, this.repository));
   }
 
   async view(number: number): Promise<GitHubPullRequest | null> {
@@ -132,7 +132,7 @@ export class GitHubHost {
       async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
     );
     const pr = parseGitHubPullRequest(response);
-    return pr?.number === number ? replaceRepositoryName(pr, this.repository) : null;
+    return pr?.number === number ? restoreFormerRepositoryName(pr, this.repository) : null;
   }
 
   /** Creates a pull request, and returns its address. */

@@ -56,21 +56,21 @@ export const getPullRequestAddress = (repository: string, number: number): strin
  * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
  * still accepts its former name, but returns the new one.
  */
-export function replaceRepositoryName(
+export function restoreFormerRepositoryName(
   pr: GitHubPullRequest,
-  repositoryName: string,
+  repositoryNameInCheckout: string,
 ): GitHubPullRequest {
   const currentName = getRepositoryName(pr);
-  if (isSameRepositoryName(currentName, repositoryName)) return pr;
+  if (isSameRepositoryName(currentName, repositoryNameInCheckout)) return pr;
   const renamedPr = {
     ...pr,
-    url: pr.url.replace(currentName, repositoryName),
+    url: pr.url.replace(currentName, repositoryNameInCheckout),
     urlAliases: [pr.url],
   };
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
-  const [headOwner] = repositoryName.split('/');
-  return { ...renamedPr, repository: repositoryName, headOwner };
+  const [headOwner] = repositoryNameInCheckout.split('/');
+  return { ...renamedPr, repository: repositoryNameInCheckout, headOwner };
 }
 
 /** Returns the newest pull request in the list that was merged into the base. */

@@ -15,7 +15,7 @@ import {
 import {
   createIpcFailure,
   DISK_FULL,
-  reportsFullLocalDisk,
+  isLocalDiskFullMessage,
 } from '../../../../../shared/ipc-failure';
 import type { ModelSelection } from '../../../../../shared/model-selection';
 import type {
@@ -55,11 +55,11 @@ import type { GitContextService } from '../observation/git-context-service';
 import type { PullRequestService, PullRequestToMerge } from '../observation/pull-requests';
 import { rebaseWithoutCommitsRemovedByUser } from '../own-work/drop-removed-commits';
 import {
-  checkUserCommitsBeforePush,
-  createMissingConsentFailure,
+  checkConsentToPushUserCommits,
+  createCommitConsentFailure,
   type IsSentToExternalHost,
-  keepOrRemoveUserFiles,
-  removeFilesChatsMustNotCommit,
+  prepareUserFilesForCommit,
+  removeExcludedFilesFromWorktree,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -199,7 +199,7 @@ class GitActionRun {
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
       // Doesn't ask about the files, because the computer's owner has already allowed the collaborator's request.
-      const note = await removeFilesChatsMustNotCommit(this.checkout, isSent, staged);
+      const note = await removeExcludedFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -207,15 +207,15 @@ class GitActionRun {
     if (pushesChatBranch) {
       const isPush = operation === 'push';
       const consent = { isSent, hasUserApprovedPush: sendsOwnCommits, isPush };
-      const refusal = await checkUserCommitsBeforePush(this.checkout, consent);
+      const refusal = await checkConsentToPushUserCommits(this.checkout, consent);
       if (refusal) return refusal;
     }
-    const { question, note } = await keepOrRemoveUserFiles(this.checkout, ownFiles, {
+    const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
       staged,
       isSent,
     });
     if (note !== null) this.leftOut = { note };
-    return question && createMissingConsentFailure(question);
+    return question && createCommitConsentFailure(question);
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
@@ -237,7 +237,7 @@ class GitActionRun {
    * changed files that are never committed.
    */
   private async explain(refusal: string): Promise<string> {
-    if (reportsFullLocalDisk(refusal)) return DISK_FULL;
+    if (isLocalDiskFullMessage(refusal)) return DISK_FULL;
     if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTemporaryFailure(refusal) ?? refusal;
     const excludedFiles = await commitWithoutNewEnvFiles(this.checkout, () =>

@@ -18,7 +18,7 @@ import {
   importFirstProjectCommit,
   readCheckpointTip,
 } from './checkpoint-repository';
-import { readProjectExcludes } from './project-excludes';
+import { readLocalIgnoreRules } from './project-excludes';
 import {
   type ExcludedPath,
   type Staging,
@@ -136,7 +136,7 @@ async function recordCheckpoint(
   await removeLeftovers(repository, ref);
   const excludesFile = join(repository, 'info/exclude');
   const [rules, tip] = await Promise.all([
-    readProjectExcludes(project, git),
+    readLocalIgnoreRules(project, git),
     readCheckpointTip(repository, project, ref, git),
   ]);
   const isOfProject = ref === CHECKPOINT_REF;

@@ -42,7 +42,7 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 }
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
-export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
+export async function readLocalIgnoreRules(project: string, git: CheckpointGit): Promise<string> {
   // Ignores the exclude rules of a repository that contains the project as a subfolder, because their paths are
   // relative to the repository.
   const gitFolder = hasGitEntry(project) && findGitFolder(project);

@@ -1,7 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runWithoutBlocking, splitIntoChunks } from '../../../../../../base/common/pausable-work';
+import {
+  runWithoutBlockingEventLoop,
+  splitIntoChunks,
+} from '../../../../../../base/common/pausable-work';
 import {
   couldCommittedFileContainSecrets,
   isSensitiveProjectPath,
@@ -227,7 +230,9 @@ export async function stageProjectFiles(
     listTrackedButIgnored(staging),
   ]);
   const tracked = await filterExistingPaths(staging.project, trackedButIgnored ?? staleEntries);
-  const sensitivePaths = await runWithoutBlocking(findExcludedPaths([...newPaths, ...tracked]));
+  const sensitivePaths = await runWithoutBlockingEventLoop(
+    findExcludedPaths([...newPaths, ...tracked]),
+  );
   const excluded = await removeCommittedFiles(staging, sensitivePaths);
 
   const trackedPaths = new Set(tracked);
@@ -256,7 +261,7 @@ export async function stageProjectFiles(
   }
 
   // Searches the staged files for secrets again, because some may have been created in the meantime.
-  const forbiddenEntries = await runWithoutBlocking(findForbiddenEntries(changes));
+  const forbiddenEntries = await runWithoutBlockingEventLoop(findForbiddenEntries(changes));
   const forbidden = await removeCommittedFiles(staging, forbiddenEntries);
   await unstage(
     staging,

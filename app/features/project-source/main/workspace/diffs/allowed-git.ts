@@ -3,7 +3,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GitUnanswered,
   getCheckoutRoot,
-  getMissingFsyncSettings,
+  getFsyncSettingsNotSetByUser,
   resolvedGitPath,
   withGitSettings,
 } from '../../../../../../base/node/git';
@@ -49,7 +49,7 @@ export const withAllowedProject = <Result>(
         async git(...args) {
           const env = withGitSettings(
             process.env,
-            await getMissingFsyncSettings(path, resolvedGitPath),
+            await getFsyncSettingsNotSetByUser(path, resolvedGitPath),
           );
           const result = await runInVerifiedFolder(
             path,

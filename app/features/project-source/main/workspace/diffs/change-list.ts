@@ -1,7 +1,10 @@
 import { createHash, type Hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../../base/common/pausable-work';
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { listUncommittableChanges } from '../../publishing/never-committed';
@@ -119,6 +122,6 @@ export async function readChangeList(
   if (mode === 'staged') return stagedList;
   const files = listFiles(records, 'unstaged');
   const hash = createVersionHash('unstaged');
-  await runWithoutBlocking(addTimes(hash, topLevel, files));
+  await runWithoutBlockingEventLoop(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged: stagedList };
 }

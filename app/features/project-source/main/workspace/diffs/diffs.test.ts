@@ -15,7 +15,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startCommitWithOpenMessageEditor,
+  startCommitThatKeepsIndexLocked,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -371,7 +371,7 @@ describe('diff and staging channels', () => {
     await write('inner/inner/a.txt', 'changed');
     expect(await shell.call(revertFile, inner, 'inner/a.txt')).toMatchObject({ success: true });
     expect(await git('status', '--porcelain')).toBe('M inner/inner/a.txt');
-    const kill = await startCommitWithOpenMessageEditor(project);
+    const kill = await startCommitThatKeepsIndexLocked(project);
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({
       success: false,
       error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),

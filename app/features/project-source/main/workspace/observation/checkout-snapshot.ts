@@ -4,7 +4,7 @@ import { getErrorMessage } from '../../../../../../base/common/message-of';
 import {
   describeCheckoutRepairToUser,
   repairCheckoutAfterPowerCut,
-  restageFilesAfterKilledProcess,
+  restoreStagedFilesAfterCrash,
 } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
@@ -142,7 +142,7 @@ export async function readCheckoutSnapshot(
   await repairCheckoutAfterPowerCut(projectPath);
   const repairNote = describeCheckoutRepairToUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
-  await restageFilesAfterKilledProcess(projectPath);
+  await restoreStagedFilesAfterCrash(projectPath);
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);

@@ -12,7 +12,7 @@ import {
 import { getConversationFolder } from './git-metadata';
 import {
   type GitContextPromptResult,
-  markPrPromptContextStale,
+  markPullRequestInfoAsOutdated,
   summarizePublishStateForPrompt,
   unavailablePublishStateSummary,
 } from './prompt-git-context';
@@ -206,7 +206,9 @@ export class GitContextService {
         stale ? 'stale' : 'fresh',
         refreshInProgress,
       ),
-      pullRequestContext: stale ? markPrPromptContextStale(snapshot.prContext) : snapshot.prContext,
+      pullRequestContext: stale
+        ? markPullRequestInfoAsOutdated(snapshot.prContext)
+        : snapshot.prContext,
     };
   }
 

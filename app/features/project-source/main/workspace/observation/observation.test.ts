@@ -10,7 +10,7 @@ import {
   commitFile,
   createTemporaryFolder,
   makeRepository,
-  makeStatusSlow,
+  slowDownGitStatus,
 } from '../../project-fixture';
 import { GitContextService } from './git-context-service';
 import { gitMetadataEquals, mergeLiveGitMetadata } from './git-metadata';
@@ -167,7 +167,7 @@ describe('GitContextService', () => {
   });
 
   it('returns a prompt context without the git state when git takes too long', async () => {
-    await makeStatusSlow(project, 2);
+    await slowDownGitStatus(project, 2);
     const prompt = await service.promptContext(local(project), 100);
     expect(prompt).toMatchObject({
       git: { updated_at: 'before' },

@@ -197,13 +197,13 @@ export function prPromptContext(
 }
 
 /** Marks the information as outdated, because another commit may be checked out by now. */
-export const markPrPromptContextStale = (
-  context: PullRequestPromptContext | null,
+export const markPullRequestInfoAsOutdated = (
+  pullRequestInfo: PullRequestPromptContext | null,
 ): PullRequestPromptContext | null =>
-  context?.observation
+  pullRequestInfo?.observation
     ? {
-        ...context,
+        ...pullRequestInfo,
         freshness: 'stale',
-        observation: { ...context.observation, current_for_known_local_identity: false },
+        observation: { ...pullRequestInfo.observation, current_for_known_local_identity: false },
       }
-    : context;
+    : pullRequestInfo;

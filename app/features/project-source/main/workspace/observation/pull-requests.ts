@@ -10,7 +10,7 @@ import type {
 } from '../../../contract/pull-requests';
 import type { CollaboratorAccess } from '../../publishing/collaborator-access';
 import type { SuppliedText } from '../../publishing/pull-request-text';
-import type { CheckpointResult, ReviewStep } from './review-step';
+import type { CheckpointResult, CodeReviewAction } from './review-step';
 
 /** A request to create a pull request. A missing title or description is drafted automatically. */
 export interface PullRequestToCreate extends SuppliedText {
@@ -89,7 +89,7 @@ export interface PullRequestService {
     request: PullRequestToMerge,
   ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string; hasMoreToDo?: boolean }>>;
   /** Runs one step of the cloud service's code review. */
-  review(checkout: string, checkpoint: ReviewStep): Promise<CheckpointResult>;
+  review(checkout: string, checkpoint: CodeReviewAction): Promise<CheckpointResult>;
   list(
     checkout: string,
     numbers: readonly number[],

@@ -1,7 +1,7 @@
 import type { PullRequestToCreate } from './pull-requests';
 
 /** A request from the cloud service's code review to create or update a pull request. */
-export interface ReviewStep extends PullRequestToCreate {
+export interface CodeReviewAction extends PullRequestToCreate {
   action: string;
   number: number | null;
   reviewedSha: string;
@@ -59,7 +59,7 @@ const RESOLVED = 'Earlier review findings were rechecked and are resolved or sta
 
 /** Returns the text of the comment that lists the review's findings. Each pull request has only one such comment. */
 export function formatReviewComment(
-  { findings, previousSha, reviewedSha }: ReviewStep,
+  { findings, previousSha, reviewedSha }: CodeReviewAction,
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},
 ): string {
@@ -78,7 +78,7 @@ export function formatReviewComment(
 }
 
 /** Throws unless `reviewedSha` is a commit ID. If there is a `previousSha`, both must be the same. */
-export function assertValidReviewedCommit({ reviewedSha, previousSha }: ReviewStep): void {
+export function assertValidReviewedCommit({ reviewedSha, previousSha }: CodeReviewAction): void {
   const isCommitId = /^[0-9a-f]{40,64}$/.test(reviewedSha);
   const isConsistent = !previousSha || previousSha === reviewedSha;
   if (!isCommitId || !isConsistent) {

@@ -9,7 +9,7 @@ import {
   readUncommittedVersions,
   type WorktreeCopyProgress,
 } from '../worktrees/file-versions';
-import { digestChangedLines } from './changed-lines';
+import { hashEachChangedLine } from './changed-lines';
 import { readChatRecords, readChatStartCommit, saveChatRecords } from './chat-records';
 
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
@@ -76,40 +76,49 @@ export async function recordCopiedUserChanges(
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
   await copyProgress.whenCopied;
-  const digests = await digestChangedLines({ worktree: newWorktree, names: edited });
+  const digests = await hashEachChangedLine({ worktree: newWorktree, names: edited });
   await saveChatRecords(newWorktree, 'carried-lines', digests);
 }
 
 /** Reads the records of a chat. Git runs in `checkoutForGit`, because the chat's worktree may be lost. */
-export async function readCopiedUserChanges(worktree: string, checkoutForGit = worktree) {
+export async function readUserChangesCopiedToChat(
+  chatWorktree: string,
+  checkoutToRunGitIn = chatWorktree,
+) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
   const withoutFlags = new Set<string>();
-  await readChatRecords<Entry>(worktree, 'carried-changes', ([name, version, flags]) => {
+  await readChatRecords<Entry>(chatWorktree, 'carried-changes', ([name, version, flags]) => {
     versions.set(name, version);
     if (flags === undefined) withoutFlags.add(name);
     else if (flags & IS_NEW) added.add(name);
     if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
   if (withoutFlags.size === 0) return { versions, added, leftOut };
-  const first = (await readChatStartCommit(worktree)) || 'HEAD';
+  const first = (await readChatStartCommit(chatWorktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await listGitPaths(checkoutForGit, ...list));
+  const committed = new Set(await listGitPaths(checkoutToRunGitIn, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readUserChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readCopiedUserChanges(worktree);
+  const { versions, leftOut } = await readUserChangesCopiedToChat(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Prevents a merge of the chat from replacing these files in the project folder. */
-export async function markFilesRemoved(worktree: string, names: Iterable<string>): Promise<void> {
-  const carried = await readCopiedUserChanges(worktree);
-  await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
+export async function recordFilesLeftOutOfChat(
+  chatWorktree: string,
+  fileNames: Iterable<string>,
+): Promise<void> {
+  const carried = await readUserChangesCopiedToChat(chatWorktree);
+  await writeCarried(chatWorktree, {
+    ...carried,
+    leftOut: new Set([...carried.leftOut, ...fileNames]),
+  });
 }
 
 async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried-lines') {
@@ -126,16 +135,24 @@ export const readFilesAllowedInCommits = (worktree: string) =>
 export const readDigestsOfUserChanges = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function allowFilesInCommits(worktree: string, namesAndVersions: readonly string[]) {
-  if (namesAndVersions.length === 0) return;
-  const allOrigins = new Set([...(await readFilesAllowedInCommits(worktree)), ...namesAndVersions]);
-  await saveChatRecords(worktree, 'agreed-changes', allOrigins);
+export async function recordFilesAllowedInCommits(
+  chatWorktree: string,
+  fileNamesWithVersions: readonly string[],
+) {
+  if (fileNamesWithVersions.length === 0) return;
+  const allOrigins = new Set([
+    ...(await readFilesAllowedInCommits(chatWorktree)),
+    ...fileNamesWithVersions,
+  ]);
+  await saveChatRecords(chatWorktree, 'agreed-changes', allOrigins);
 }
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readCopiedUserChanges(sourceWorktree));
+  await writeCarried(newWorktree, await readUserChangesCopiedToChat(sourceWorktree));
   const digests = await readDigestsOfUserChanges(sourceWorktree);
   await saveChatRecords(newWorktree, 'carried-lines', digests);
-  await allowFilesInCommits(newWorktree, [...(await readFilesAllowedInCommits(sourceWorktree))]);
+  await recordFilesAllowedInCommits(newWorktree, [
+    ...(await readFilesAllowedInCommits(sourceWorktree)),
+  ]);
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   type PausableWork,
-  runWithoutBlocking,
+  runWithoutBlockingEventLoop,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../../base/node/git';
@@ -58,7 +58,7 @@ async function readChanges(checkout: string, ...command: string[]): Promise<Chan
   const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
   const options = { ...whole, encoding: 'latin1' as const };
   const patch = await runGit([...SETTINGS, ...command], checkout, options);
-  return runWithoutBlocking(parseChanges(patch));
+  return runWithoutBlockingEventLoop(parseChanges(patch));
 }
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
@@ -108,7 +108,7 @@ export async function findUnmergedCommits(
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
       await readCommits(checkout, mergedCommits),
     ];
-    return await runWithoutBlocking(findMissingCommits(changes, others));
+    return await runWithoutBlockingEventLoop(findMissingCommits(changes, others));
   } catch {
     return [...commits];
   }
@@ -140,19 +140,19 @@ async function digestFiles({ worktree, names, commits }: FileChanges) {
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
-  return runWithoutBlocking(createDigests(changes));
+  return runWithoutBlockingEventLoop(createDigests(changes));
 }
 
 /** Returns digests of all added and removed lines. */
-export async function digestChangedLines(changes: FileChanges): Promise<string[]> {
+export async function hashEachChangedLine(changes: FileChanges): Promise<string[]> {
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-export async function findBlobsWithOnlyKnownChanges(
-  knownLineDigests: ReadonlySet<string>,
+export async function findBlobsChangedOnlyByUser(
+  userLineDigests: ReadonlySet<string>,
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
   const files = await digestFiles(changes);
-  const isKnown = (digest: string) => knownLineDigests.has(digest);
+  const isKnown = (digest: string) => userLineDigests.has(digest);
   return new Set(files.flatMap(([content, digests]) => (digests.every(isKnown) ? content : [])));
 }

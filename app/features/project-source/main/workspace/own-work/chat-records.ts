@@ -58,7 +58,7 @@ async function deleteUnused(commonFolder: string): Promise<void> {
 const cleanups = new Map<string, Promise<void>>();
 
 /** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
-export function cleanUpChatRecords(checkout: string): Promise<void> {
+export function deleteUnusedChatRecords(checkout: string): Promise<void> {
   const commonFolder = getCommonGitFolder(checkout);
   const cleanup =
     cleanups.get(commonFolder) ??
@@ -72,7 +72,7 @@ export function cleanUpChatRecords(checkout: string): Promise<void> {
 
 /** Returns the folder with a chat's records. It isn't in the worktree, so that it remains if the worktree is lost. */
 async function getRecordFolder(worktree: string): Promise<string> {
-  await cleanUpChatRecords(worktree);
+  await deleteUnusedChatRecords(worktree);
   return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
 }
 
@@ -151,9 +151,15 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-export async function saveChatStartCommit(worktree: string, head: string | null, copiedFrom = '') {
-  const first = (isChatWorktree(copiedFrom) && (await readChatStartCommit(copiedFrom))) || head;
-  if (first) await writeChatRecord(worktree, 'first-commit', first);
+export async function saveChatStartCommit(
+  newWorktree: string,
+  checkedOutCommit: string | null,
+  sourceCheckout = '',
+) {
+  const first =
+    (isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout))) ||
+    checkedOutCommit;
+  if (first) await writeChatRecord(newWorktree, 'first-commit', first);
 }
 
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');

@@ -8,10 +8,10 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { getRemoteCommitIfForcePushIsSafe } from '../../publishing/replaced-commit';
+import { getRemoteCommitToReplace } from '../../publishing/replaced-commit';
 import { saveChatStartCommit } from './chat-records';
 import { rebaseWithoutCommitsRemovedByUser } from './drop-removed-commits';
-import { checkUserCommitsBeforePush, findUserCommitsNeedingPushConsent } from './user-consent';
+import { checkConsentToPushUserCommits, findUserCommitsNeedingPushConsent } from './user-consent';
 
 let project: string;
 let chat: string;
@@ -53,7 +53,7 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   await write('readme.md', 'half done');
   await write('new.txt', 'new');
   const settling = { isSent: async () => true };
-  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkConsentToPushUserCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
   expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
@@ -64,7 +64,7 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   // The user amends the commit again.
   await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
   await inProject('commit', '-qa', '--amend', '--no-edit');
-  expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
+  expect(await checkConsentToPushUserCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });
   expect(await leave()).toBeNull();
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Four');
 });
@@ -76,11 +76,11 @@ it('a rebased chat branch may replace its pushed version, unless others have add
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   const sent = await inChat('rev-parse', 'HEAD');
   await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
-  expect(await getRemoteCommitIfForcePushIsSafe(chat, 'vostrel/chat', sent)).toBe(sent);
+  expect(await getRemoteCommitToReplace(chat, 'vostrel/chat', sent)).toBe(sent);
   const theirs = await inChat('commit-tree', 'HEAD^{tree}', '-p', sent, '-m', 'Theirs');
   await inChat('update-ref', '-m', 'pull', 'refs/heads/vostrel/chat', theirs);
   await inChat('reset', '-q', '--hard', 'main');
-  expect(await getRemoteCommitIfForcePushIsSafe(chat, 'vostrel/chat', theirs)).toBeUndefined();
+  expect(await getRemoteCommitToReplace(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
 it('the rebase of a chat updates submodules, and ignores a stash that the user creates meanwhile', async () => {

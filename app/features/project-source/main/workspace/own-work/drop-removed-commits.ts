@@ -10,12 +10,12 @@ import {
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import { type GitCommitOptions, getMissingAuthorOptions } from '../../publishing/commit';
+import { findAuthorOptionsForCommit, type GitCommitOptions } from '../../publishing/commit';
 import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
 import { resetOrRemoveSubmodule } from '../worktrees/reset-submodule';
-import { findUserCommits } from './user-commits';
+import { findUnpushedUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
 function getRebaseArguments(branch: string, lastRemoved: string): string[] {
@@ -104,12 +104,14 @@ export async function rebaseWithoutCommitsRemovedByUser(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
-  const foundForPush = await findUserCommits(worktree, true);
-  const userCommits = foundForPush.lastRemoved ? foundForPush : await findUserCommits(worktree);
+  const foundForPush = await findUnpushedUserCommits(worktree, true);
+  const userCommits = foundForPush.lastRemoved
+    ? foundForPush
+    : await findUnpushedUserCommits(worktree);
   const { branch, commits, lastRemoved } = userCommits;
   if (!lastRemoved) return null;
   const identityOptions =
-    (await getMissingAuthorOptions(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
+    (await findAuthorOptionsForCommit(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;

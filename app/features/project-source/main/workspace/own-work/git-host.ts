@@ -13,10 +13,10 @@ import { BASE_SETTINGS, parseBaseBranchSettings } from '../branch-base';
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
 
-export type GitHost = Awaited<ReturnType<typeof findGitHost>>;
+export type GitHost = Awaited<ReturnType<typeof findRemotesAndBaseBranches>>;
 
 /** Finds the remotes that belong to the project's git host. Commits are pushed to the first one. */
-export async function findGitHost(checkout: string, pushedBranch = '') {
+export async function findRemotesAndBaseBranches(checkout: string, branchToPush = '') {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
   const output = await runGit(list, checkout, { preserveOutput: true }).catch(returnOnGitError(''));
   const settings = parseGitSettings(output);
@@ -25,14 +25,14 @@ export async function findGitHost(checkout: string, pushedBranch = '') {
     const host = parseRepositoryAddress(value)?.hostname;
     return name === undefined ? [] : [{ name, value, host }];
   });
-  const getSetting = (key: string) => findSettingValue(settings, `branch.${pushedBranch}.${key}`);
+  const getSetting = (key: string) => findSettingValue(settings, `branch.${branchToPush}.${key}`);
   const configuredName =
     getSetting('remote') &&
     (getSetting('pushremote') ??
       findSettingValue(settings, 'remote.pushdefault') ??
       getSetting('remote'));
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
-  const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
+  const onlyRemote = branchToPush && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
   const related = remotes.filter(({ name, value, host }) =>
     findRemote('origin')

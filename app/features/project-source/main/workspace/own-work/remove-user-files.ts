@@ -26,7 +26,7 @@ async function listLost(worktree: string, head: string, files: FileVersions): Pr
 }
 
 /** Files that were removed from the worktree, and the commit that keeps them. */
-interface LeftOut {
+interface RemovedFilesBackup {
   names: string[];
   commit: string;
   /** Whether the commit is in a submodule's repository. `names` then contains only the submodule. */
@@ -36,18 +36,21 @@ interface LeftOut {
 }
 
 /** Removes the user's own changes from a chat's worktree. Returns backups of changes that exist nowhere else. */
-export async function undoUserChanges(worktree: string, files: ReadonlyMap<string, UserFile>) {
-  const kept: LeftOut[] = [];
+export async function removeUserChangesFromChat(
+  chatWorktree: string,
+  userFiles: ReadonlyMap<string, UserFile>,
+) {
+  const kept: RemovedFilesBackup[] = [];
   const versions = new Map<string, string>();
-  for (const [name, { version }] of files) {
-    const work = isSubmodule(version) ? await resetOrRemoveSubmodule(worktree, name) : null;
+  for (const [name, { version }] of userFiles) {
+    const work = isSubmodule(version) ? await resetOrRemoveSubmodule(chatWorktree, name) : null;
     if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
     if (!isSubmodule(version)) versions.set(name, version);
   }
-  return versions.size > 0 ? [...(await removeFiles(worktree, versions)), ...kept] : kept;
+  return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...kept] : kept;
 }
 
-async function removeFiles(worktree: string, files: FileVersions): Promise<LeftOut[]> {
+async function removeFiles(worktree: string, files: FileVersions): Promise<RemovedFilesBackup[]> {
   const names = [...files.keys()];
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
@@ -56,7 +59,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   if (names.some((name) => versions.get(name) !== files.get(name))) {
     throw new Error('The chat’s files changed in the meantime. Try again.');
   }
-  const kept: (LeftOut & StashCommit)[] = [];
+  const kept: (RemovedFilesBackup & StashCommit)[] = [];
   const keepMissing = async (some: FileVersions, keptTree?: string) => {
     const missing = await listLost(worktree, head, some);
     if (missing.length === 0) return;

@@ -13,10 +13,10 @@ import {
 import { storeBranchBase } from '../branch-base';
 import { recordCopiedUserChanges } from './carried-files';
 import { saveChatStartCommit } from './chat-records';
-import { findUserCommits } from './user-commits';
+import { findUnpushedUserCommits } from './user-commits';
 import {
-  checkUserCommitsBeforePush,
-  explainRemovedCommits,
+  checkConsentToPushUserCommits,
+  createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
 } from './user-consent';
 import { findFilesWithUserChanges } from './user-files';
@@ -39,7 +39,7 @@ const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
 /** Lists the subjects of the user's commits, with “ x” after those that the user has removed. */
 const find = async () => {
-  const { commits } = await findUserCommits(chat);
+  const { commits } = await findUnpushedUserCommits(chat);
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
@@ -113,7 +113,7 @@ it('the user is asked about their commits on another branch that the agent has m
   await inChat('reset', '-q', '--hard', 'helper');
   await inChat('merge', '-q', '--no-edit', 'idea');
   expect((await find()).sort()).toEqual(['one', 'two']);
-  expect(await checkUserCommitsBeforePush(chat, { isSent: async () => true })).toMatchObject({
+  expect(await checkConsentToPushUserCommits(chat, { isSent: async () => true })).toMatchObject({
     error: expect.stringContaining("branch has 2 commits that you haven't pushed to origin yet"),
   });
 });
@@ -175,26 +175,26 @@ it('if a chat is based on another chat’s branch, the user isn’t asked about 
   await storeBranchBase(project, 'vostrel/next', 'vostrel/chat');
   await commitFile(next, 'next.txt', 'done');
   await inChat('commit', '-q', '--amend', '-m', 'Work');
-  const { branch, commits } = await findUserCommits(next);
+  const { branch, commits } = await findUnpushedUserCommits(next);
   expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', '--squash', 'vostrel/next');
   await inProject('commit', '-qm', 'Squashed', '--date=2026-02-02T12:00Z');
   await runGit(['merge', '-q', '--no-edit', 'main'], next);
-  expect((await findUserCommits(next)).commits).toEqual([]);
+  expect((await findUnpushedUserCommits(next)).commits).toEqual([]);
 });
 
 it('the user’s commits aren’t marked as removed while another branch or a detached HEAD has them', async () => {
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('branch', '-q', '-f', 'main', 'origin/main');
-  expect(await findUserCommits(chat)).toMatchObject({ branch: 'feature' });
+  expect(await findUnpushedUserCommits(chat)).toMatchObject({ branch: 'feature' });
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('switch', '-q', '--detach');
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
   await inProject('branch', '-qD', 'main');
-  const refusal = explainRemovedCommits(await findUserCommits(chat));
+  const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
   expect(refusal).toMatchObject({
     error: expect.stringContaining('You removed commits from your project folder'),
   });
@@ -256,7 +256,7 @@ it('the user isn’t asked about their commits after pushing a squash of them to
 
 it('before a push, the user is asked about the commits that the remote of the branch lacks', async () => {
   const push = async () =>
-    (await findUserCommits(chat, true)).commits.map(({ subject }) => subject);
+    (await findUnpushedUserCommits(chat, true)).commits.map(({ subject }) => subject);
   const other = join(project, '../other.git');
   await inProject('clone', '-q', '--bare', join(project, '../origin.git'), other);
   await inProject('remote', 'rename', 'origin', 'company');
@@ -269,7 +269,7 @@ it('before a push, the user is asked about the commits that the remote of the br
   await inChat('branch', '-q', '-u', 'other/main');
   expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
   const settling = { isSent: async () => true, isPush: true };
-  expect((await checkUserCommitsBeforePush(chat, settling))?.error).toContain(
+  expect((await checkConsentToPushUserCommits(chat, settling))?.error).toContain(
     "2 commits that you haven't pushed to other yet",
   );
   await inProject('push', '-q', 'other', 'main');
@@ -323,7 +323,7 @@ it('the user is still asked about their commits after the agent has amended one 
 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  const refusal = explainRemovedCommits(await findUserCommits(chat));
+  const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
   expect(refusal?.error).toContain("These commits also contain the agent's work");
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);

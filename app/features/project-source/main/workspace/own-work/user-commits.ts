@@ -7,13 +7,13 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import { CREATES_COMMIT } from '../../publishing/replaced-commit';
-import { findStarterCommit } from '../../starters/starter-baseline';
+import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
-import { findGitHost, type GitHost, getRemoteRefs } from './git-host';
+import { findRemotesAndBaseBranches, type GitHost, getRemoteRefs } from './git-host';
 import { findUserFilesInCommits, type UserFile } from './user-files';
 
 export interface UserCommit {
@@ -170,17 +170,23 @@ async function findRemoved(
 }
 
 /** Finds the user's own commits that a push would send to the git host for the first time. */
-export async function findUserCommits(checkout: string, isPush = false): Promise<UserCommits> {
+export async function findUnpushedUserCommits(
+  checkout: string,
+  usesConfiguredRemote = false,
+): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
-  const host = await findGitHost(checkout, isPush ? nothing.branch : '');
+  const host = await findRemotesAndBaseBranches(
+    checkout,
+    usesConfiguredRemote ? nothing.branch : '',
+  );
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
-  const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
+  const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
   const openSet = new Set(open);

@@ -9,7 +9,7 @@ import { hasExternalRemote } from '../../publishing/external-remotes';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
-import { checkUserCommitsBeforePush } from './user-consent';
+import { checkConsentToPushUserCommits } from './user-consent';
 
 const OWN = ['logo.png', 'notes-mine.md', 'readme.md'];
 
@@ -92,10 +92,10 @@ it.each([
     'agreeing to push the agent’s commit',
     async () => {
       const settling = { isSent: hasExternalRemote, hasUserApprovedPush: true };
-      expect(await checkUserCommitsBeforePush(chat, settling)).toMatchObject({
+      expect(await checkConsentToPushUserCommits(chat, settling)).toMatchObject({
         code: 'OWN_COMMITS',
       });
-      expect(await checkUserCommitsBeforePush(chat, settling)).toBeNull();
+      expect(await checkConsentToPushUserCommits(chat, settling)).toBeNull();
     },
   ],
 ])(
@@ -104,7 +104,7 @@ it.each([
     const ask = async () => {
       vi.resetModules();
       const restarted = await import('./user-consent');
-      return restarted.checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote });
+      return restarted.checkConsentToPushUserCommits(chat, { isSent: hasExternalRemote });
     };
     await work();
     await inChat('add', '--all');
@@ -137,7 +137,7 @@ it('before a push, the user sees the names of all their files, even if many comm
     await inChat('add', path);
     await inChat('commit', '-qm', 'Work');
   }
-  const refusal = await checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote });
+  const refusal = await checkConsentToPushUserCommits(chat, { isSent: hasExternalRemote });
   const isHidden = (name: string) => !refusal?.error.includes(name);
   expect([...OWN, ...copies].filter(isHidden)).toEqual([]);
 });
@@ -187,7 +187,7 @@ it('the user isn’t asked about files that they have already pushed, even if th
   expect(await act('push')).toMatchObject({ ownFiles: ['logo.png'] });
   await inChat('add', 'notes-mine.md', 'work.ts');
   await inChat('commit', '-qm', 'Work');
-  expect(await checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote })).toBeNull();
+  expect(await checkConsentToPushUserCommits(chat, { isSent: hasExternalRemote })).toBeNull();
 });
 
 it('files that the user leaves out of one chat are left out of later ones until the agent changes them', async () => {

@@ -3,7 +3,7 @@ import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import {
-  describeUserFilesToConfirm,
+  describeUserFilesInCommit,
   MAX_NAMES_IN_QUESTION,
   type UserFilesDecision,
   type UserFilesToConfirm,
@@ -13,15 +13,19 @@ import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import { allowFilesInCommits, markFilesRemoved, readFilesAllowedInCommits } from './carried-files';
+import {
+  readFilesAllowedInCommits,
+  recordFilesAllowedInCommits,
+  recordFilesLeftOutOfChat,
+} from './carried-files';
 import { readFilesChatsMustNotCommit, recordFilesChatsMustNotCommit } from './chat-records';
 import { getCommandToDropCommits } from './drop-removed-commits';
-import { undoUserChanges } from './remove-user-files';
-import { findUserCommits, type UserCommit, type UserCommits } from './user-commits';
+import { removeUserChangesFromChat } from './remove-user-files';
+import { findUnpushedUserCommits, type UserCommit, type UserCommits } from './user-commits';
 import {
-  createCheckForPushedUserFile,
+  createPushedFileChecker,
   findFilesWithUserChanges,
-  parseFileVersion,
+  splitFileNameAndVersion,
   type UserFile,
 } from './user-files';
 
@@ -31,7 +35,7 @@ export type IsSentToExternalHost = (checkout: string) => Promise<boolean>;
 type OwnFiles = ReadonlyMap<string, UserFile>;
 
 const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
-  isAdded ? parseFileVersion(origin)[0] : origin;
+  isAdded ? splitFileNameAndVersion(origin)[0] : origin;
 
 /**
  * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
@@ -49,7 +53,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
   const keys = await readFilesChatsMustNotCommit(checkout);
-  const isOnHost = await createCheckForPushedUserFile(checkout);
+  const isOnHost = await createPushedFileChecker(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && keys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(open, isLeftOut);
@@ -69,12 +73,12 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
 }
 
 /** Finds the user's own files that may only be committed if the user agrees. */
-export async function findUserFilesNeedingConsent(
+export async function findUserFilesNeedingCommitConsent(
   checkout: string,
   isSentToExternalHost: IsSentToExternalHost,
-  staged?: string[],
+  stagedFileNames?: string[],
 ) {
-  const { asked } = await findUnsettled(checkout, isSentToExternalHost, staged);
+  const { asked } = await findUnsettled(checkout, isSentToExternalHost, stagedFileNames);
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
@@ -88,9 +92,12 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
-  const kept = await undoUserChanges(checkout, files);
-  const originalNames = Array.from(files.values(), ({ origin }) => parseFileVersion(origin)[0]);
-  await markFilesRemoved(checkout, originalNames);
+  const kept = await removeUserChangesFromChat(checkout, files);
+  const originalNames = Array.from(
+    files.values(),
+    ({ origin }) => splitFileNameAndVersion(origin)[0],
+  );
+  await recordFilesLeftOutOfChat(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
@@ -106,12 +113,15 @@ export const listFilesNotToCommit = async (checkout: string, isSent: IsSentToExt
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function removeFilesChatsMustNotCommit(
-  checkout: string,
+export async function removeExcludedFilesFromWorktree(
+  worktree: string,
   isSentToExternalHost: IsSentToExternalHost,
-  staged?: string[],
+  stagedFileNames?: string[],
 ): Promise<string | null> {
-  return leaveOut(checkout, (await findUnsettled(checkout, isSentToExternalHost, staged)).leftOut);
+  return leaveOut(
+    worktree,
+    (await findUnsettled(worktree, isSentToExternalHost, stagedFileNames)).leftOut,
+  );
 }
 
 interface ConsentOptions {
@@ -127,7 +137,7 @@ interface ConsentOptions {
 async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
-  if (takesAlong) await allowFilesInCommits(checkout, origins);
+  if (takesAlong) await recordFilesAllowedInCommits(checkout, origins);
   const leftOutKeys = new Set(await readFilesChatsMustNotCommit(checkout));
   for (const key of files.map(getLeftOutKey)) {
     if (takesAlong) leftOutKeys.delete(key);
@@ -137,7 +147,7 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
 }
 
 /** The caller must hold the checkout's lock. */
-export async function keepOrRemoveUserFiles(
+export async function prepareUserFilesForCommit(
   checkout: string,
   userDecision: UserFilesDecision | undefined,
   { staged, isSent }: ConsentOptions,
@@ -157,9 +167,9 @@ export async function keepOrRemoveUserFiles(
   return { question: null, note };
 }
 
-export function createMissingConsentFailure(userFiles: UserFilesToConfirm) {
-  const error = `${describeUserFilesToConfirm(userFiles)} Before committing, choose whether to include these files.`;
-  return { ...createIpcFailure(error, 'OWN_FILES'), ...userFiles };
+export function createCommitConsentFailure(filesNeedingConsent: UserFilesToConfirm) {
+  const error = `${describeUserFilesInCommit(filesNeedingConsent)} Before committing, choose whether to include these files.`;
+  return { ...createIpcFailure(error, 'OWN_FILES'), ...filesNeedingConsent };
 }
 
 /** The IDs of the commits that the user has agreed to push. */
@@ -182,12 +192,12 @@ function describeCommit({ subject, files }: UserCommit): string {
 export async function findUserCommitsNeedingPushConsent(
   checkout: string,
   isSentToExternalHost: IsSentToExternalHost,
-  usesPushRemote = false,
+  usesConfiguredRemote = false,
 ): Promise<UserCommits & { wasAsked: boolean }> {
-  const userCommits = await findUserCommits(checkout, usesPushRemote);
+  const userCommits = await findUnpushedUserCommits(checkout, usesConfiguredRemote);
   const agreed = await readFilesAllowedInCommits(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
-  const isOnHost = hasFiles ? await createCheckForPushedUserFile(checkout) : undefined;
+  const isOnHost = hasFiles ? await createPushedFileChecker(checkout) : undefined;
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unasked = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
@@ -202,7 +212,7 @@ export async function findUserCommitsNeedingPushConsent(
   return { ...userCommits, commits, wasAsked };
 }
 
-export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | null {
+export function createFailureIfUserRemovedCommits(userCommits: UserCommits): IpcFailure | null {
   const { branch, commits, lastRemoved } = userCommits;
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
@@ -219,13 +229,13 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
 }
 
 /** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
-export async function checkUserCommitsBeforePush(
+export async function checkConsentToPushUserCommits(
   checkout: string,
   { isSent, hasUserApprovedPush, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
   const userCommits = await findUserCommitsNeedingPushConsent(checkout, isSent, isPush);
   const { branch, commits, isHostEmpty, otherRemote, wasAsked } = userCommits;
-  const refusal = explainRemovedCommits(userCommits);
+  const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal || commits.length === 0) return refusal;
   if (hasUserApprovedPush && wasAsked) {
     rememberPushApproval(...commits.map(({ id }) => id));
@@ -256,14 +266,14 @@ export async function checkUserCommitsBeforePush(
  * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
  * from other devices, which can't show the question. In the project folder, the user can always push.
  */
-export async function assertCommitNeedsNoUserConsent(
+export async function assertMayCommitWithoutAsking(
   checkout: string,
   { isAlsoPushed, ...consentOptions }: ConsentOptions & { isAlsoPushed: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
-  const { question } = await keepOrRemoveUserFiles(checkout, undefined, consentOptions);
+  const { question } = await prepareUserFilesForCommit(checkout, undefined, consentOptions);
   const refusal = question
-    ? createMissingConsentFailure(question)
-    : isAlsoPushed && (await checkUserCommitsBeforePush(checkout, consentOptions));
+    ? createCommitConsentFailure(question)
+    : isAlsoPushed && (await checkConsentToPushUserCommits(checkout, consentOptions));
   if (refusal) throw new Error(refusal.error);
 }

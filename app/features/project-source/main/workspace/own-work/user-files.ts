@@ -1,6 +1,9 @@
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { hasUncommittedChatChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
@@ -17,13 +20,13 @@ import { isSubmodule } from '../worktrees/reset-submodule';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CopiedChanges,
-  readCopiedUserChanges,
   readDigestsOfUserChanges,
   readFilesAllowedInCommits,
+  readUserChangesCopiedToChat,
 } from './carried-files';
-import { digestChangedLines, findBlobsWithOnlyKnownChanges } from './changed-lines';
+import { findBlobsChangedOnlyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
-import { findGitHost, getRemoteRefs } from './git-host';
+import { findRemotesAndBaseBranches, getRemoteRefs } from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
@@ -32,7 +35,7 @@ type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
-  /** The file's former name and version (see `parseFileVersion`). */
+  /** The file's former name and version (see `splitFileNameAndVersion`). */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
@@ -101,7 +104,7 @@ function* selectOwnFiles(
     own.push({
       ...file,
       origin,
-      isAdded: added.has(parseFileVersion(origin)[0]),
+      isAdded: added.has(splitFileNameAndVersion(origin)[0]),
       isReworked: origin !== `${name}\n${version}` && !isEdit,
       renamed: renamed.get(origin),
     });
@@ -140,7 +143,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  const remotes = getRemoteRefs(await findGitHost(worktree));
+  const remotes = getRemoteRefs(await findRemotesAndBaseBranches(worktree));
   const undone = new Set(await listCommits(worktree, ...range, ...remotes));
   const { made } = await readChatReflogs(worktree);
   const ofChats = made.filter(({ id }) => undone.delete(id));
@@ -155,7 +158,7 @@ async function findOwn(
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readCopiedUserChanges(recordOwner, worktree);
+  const carried = await readUserChangesCopiedToChat(recordOwner, worktree);
   const { versions, added } = carried;
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
@@ -172,10 +175,12 @@ async function findOwn(
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
-  const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
+  const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  const ownContents = await findBlobsWithOnlyKnownChanges(ownLines, { worktree, names, commits });
-  return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
+  const ownContents = await findBlobsChangedOnlyByUser(ownLines, { worktree, names, commits });
+  return runWithoutBlockingEventLoop(
+    selectOwnFiles(files, carried, committed, undoneChanges, ownContents),
+  );
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
@@ -200,7 +205,7 @@ export async function findFilesWithUserChanges(
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, async (carried) => {
     const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
-    const files = await runWithoutBlocking(parseStatus(entries, carried));
+    const files = await runWithoutBlockingEventLoop(parseStatus(entries, carried));
     const versions = await readUncommittedVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
@@ -238,9 +243,11 @@ export async function findUserFilesInCommits(
   return found;
 }
 
-export function parseFileVersion(nameAndVersion: string): [name: string, version: string] {
-  const end = nameAndVersion.lastIndexOf('\n');
-  return [nameAndVersion.slice(0, end), nameAndVersion.slice(end + 1)];
+export function splitFileNameAndVersion(
+  fileNameAndVersion: string,
+): [name: string, version: string] {
+  const end = fileNameAndVersion.lastIndexOf('\n');
+  return [fileNameAndVersion.slice(0, end), fileNameAndVersion.slice(end + 1)];
 }
 
 function* indexChanges(
@@ -256,23 +263,23 @@ function* indexChanges(
 }
 
 /** Ignores pushes of other chats, because the user's consent is only valid for one chat. */
-export async function createCheckForPushedUserFile(
-  worktree: string,
+export async function createPushedFileChecker(
+  chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
-  const first = await readChatStartCommit(worktree);
-  const { branch } = await readHead(worktree);
-  const { remotes } = await findGitHost(worktree);
+  const first = await readChatStartCommit(chatWorktree);
+  const { branch } = await readHead(chatWorktree);
+  const { remotes } = await findRemotesAndBaseBranches(chatWorktree);
   const refs = remotes.flatMap((name) => [
     `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
     `--remotes=${name}`,
     `refs/remotes/${name}/${branch}`,
   ]);
-  const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
-  const changes = await listCommitChanges(worktree, commits);
-  const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
+  const commits = await listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
+  const changes = await listCommitChanges(chatWorktree, commits);
+  const [keys, newest] = await runWithoutBlockingEventLoop(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileVersion(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(...splitFileNameAndVersion(origin)));
   };
 }

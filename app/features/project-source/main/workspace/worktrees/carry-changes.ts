@@ -4,7 +4,10 @@ import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../../base/common/pausable-work';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
@@ -317,7 +320,7 @@ export async function listUncommittedFiles(checkout: string): Promise<Uncommitte
     listFilesOfUnfinishedOperation(checkout),
   ]);
   return {
-    ...(await runWithoutBlocking(classifyUncommittedFiles(status, unfinished))),
+    ...(await runWithoutBlockingEventLoop(classifyUncommittedFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }

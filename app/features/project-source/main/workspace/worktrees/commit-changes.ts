@@ -1,4 +1,7 @@
-import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../../base/common/pausable-work';
 import { runGitAndSplitOutputAtNul } from '../../../../../../base/node/git';
 import { RAW_LIST } from './file-versions';
 
@@ -57,5 +60,5 @@ export async function listCommitChanges(
   if (commits.length === 0) return [];
   const input = `${commits.join('\n')}\n`;
   const fields = await runGitAndSplitOutputAtNul(LIST, worktree, { input, encoding: 'latin1' });
-  return runWithoutBlocking(parseChanges(fields));
+  return runWithoutBlockingEventLoop(parseChanges(fields));
 }

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
-import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import {
+  type PausableWork,
+  runWithoutBlockingEventLoop,
+} from '../../../../../../base/common/pausable-work';
 import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { joinGitPath } from '../checkpoints/checkpoint-git';
 import {
@@ -47,9 +50,9 @@ export async function readVersionsOfFilesBeingCopied(
   { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithoutBlocking(readState(sourceCheckout, fileNames, { commit, omittedFiles })).catch(
-      () => null,
-    );
+    runWithoutBlockingEventLoop(
+      readState(sourceCheckout, fileNames, { commit, omittedFiles }),
+    ).catch(() => null);
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {

@@ -41,7 +41,7 @@ export async function findProjectHooks(project: string): Promise<ProjectHooks> {
  * Copies the project's hooks to a new worktree if git ignores their folder. Without them, the worktree would accept
  * commits that the project refuses.
  */
-export async function copyIgnoredHooks(
+export async function copyHooksIgnoredByGit(
   project: string,
   worktree: string,
   { folder }: ProjectHooks,

@@ -20,7 +20,7 @@ import {
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { makeFolder } from '../../../../../../base/node/make-folder';
-import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';
+import { DISK_FULL, isLocalDiskFullMessage } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
 import { applyPendingUpdates } from '../../merged-work/apply-pending-updates';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
@@ -54,7 +54,7 @@ import {
   readCheckoutState,
   readHead,
 } from './copy-checkout-state';
-import { copyIgnoredHooks, findProjectHooks, type ProjectHooks } from './copy-hooks';
+import { copyHooksIgnoredByGit, findProjectHooks, type ProjectHooks } from './copy-hooks';
 import { makeFirstCommit } from './first-commit';
 import { pruneLostWorktree } from './prune-worktree';
 import {
@@ -317,7 +317,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
   // either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
-    if (reportsFullLocalDisk(getErrorMessage(error))) throw error;
+    if (isLocalDiskFullMessage(getErrorMessage(error))) throw error;
     throw new Error(
       `Vostrel can't create the folder ${container}, which new chats need. Create this folder yourself, then try again.`,
     );
@@ -454,7 +454,7 @@ async function prepareRepository(
 
 /** Removes everything that was created before the error. Then throws the error that the user should see. */
 async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): Promise<never> {
-  const isDiskFull = reportsFullLocalDisk(getErrorMessage(error));
+  const isDiskFull = isLocalDiskFullMessage(getErrorMessage(error));
   try {
     await rollback();
   } catch (failure) {
@@ -497,7 +497,7 @@ export async function createOrRepairWorktree(
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;
-    await copyIgnoredHooks(folder, path, hooks);
+    await copyHooksIgnoredByGit(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
       request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));

@@ -5,7 +5,7 @@ import { join, posix, sep } from 'node:path';
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import {
   type PausableWork,
-  runWithoutBlocking,
+  runWithoutBlockingEventLoop,
   splitIntoChunks,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
@@ -59,7 +59,7 @@ function* parseRawDiff(output: string): PausableWork<FileVersions> {
 }
 
 export const parseRawDiffOutput = (output: string): Promise<FileVersions> =>
-  runWithoutBlocking(parseRawDiff(output));
+  runWithoutBlockingEventLoop(parseRawDiff(output));
 
 /** Returns the files for which `isIncluded` returns true. Runs in short steps, because there may be very many files. */
 function* selectFiles<File>(
@@ -77,7 +77,8 @@ function* selectFiles<File>(
 export const filterFiles = <File>(
   files: ReadonlyMap<string, File>,
   isIncluded: (name: string, file: File) => boolean,
-): Promise<ReadonlyMap<string, File>> => runWithoutBlocking(selectFiles(files, isIncluded));
+): Promise<ReadonlyMap<string, File>> =>
+  runWithoutBlockingEventLoop(selectFiles(files, isIncluded));
 
 function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
@@ -93,7 +94,7 @@ export type Git = (args: readonly string[], names?: readonly string[]) => Promis
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
-    const stdin = names && (await runWithoutBlocking(encodePaths(names)));
+    const stdin = names && (await runWithoutBlockingEventLoop(encodePaths(names)));
     const answer = await getGitOutput(runCheckpointGit(args, folder, { ...options, stdin }));
     // Lets the event loop handle other events before the output is processed, which can take long.
     await yieldToEventLoop();
@@ -151,7 +152,7 @@ export async function updateIndexFromFolder(
   names: readonly string[],
   flags: readonly string[] = [],
 ): Promise<void> {
-  const gone = await runWithoutBlocking(findGone(folder, names));
+  const gone = await runWithoutBlockingEventLoop(findGone(folder, names));
   if (gone.size > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], [...gone]);
   // Sorts the paths. If a file was replaced with a folder, its own path must come before those of the files in the
   // folder.

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCheckoutRoot, saveStagedFilesToRestoreLater } from '../../../../../../base/node/git';
-import { getMissingAuthorOptions } from '../../publishing/commit';
+import { findAuthorOptionsForCommit } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProjectFiles } from '../checkpoints/stage-project';
@@ -30,7 +30,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   // secrets.
   await restoreStagedFiles();
 
-  const identityOptions = await getMissingAuthorOptions(project, {
+  const identityOptions = await findAuthorOptionsForCommit(project, {
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');

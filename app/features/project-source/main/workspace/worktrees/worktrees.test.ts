@@ -16,7 +16,7 @@ import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
   backdateIndexLock,
-  startCommitWithOpenMessageEditor,
+  startCommitThatKeepsIndexLocked,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { pathExists } from '../../../../../../base/node/path-exists';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
@@ -520,7 +520,7 @@ describe('a conversation', () => {
     });
     expect(await readFile(join(project, '.env'), 'utf8')).toBe('KEY=mine');
 
-    const kill = await startCommitWithOpenMessageEditor(project);
+    const kill = await startCommitThatKeepsIndexLocked(project);
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
