@@ -69,7 +69,7 @@ export async function runApplication(
     const isConfirmed = await showQuitConfirmation(
       windows,
       mainWindow.current(),
-      { restart: restartRequested, unsafeHandoff: isMovingChat(), losesUnsentText: isLoss },
+      { restart: restartRequested, interruptsHandoff: isMovingChat(), losesUnsentText: isLoss },
       isLoss ? undefined : getUnconfirmedQuitSignal(),
     );
     if (!isConfirmed) {

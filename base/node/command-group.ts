@@ -16,7 +16,7 @@ interface ScriptProcessOptions {
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
    */
-  mergesOutputs?: boolean;
+  combinesStdoutAndStderr?: boolean;
 }
 
 /** Runs the script with its errors redirected to its output. With separate pipes, their order would be lost. */
@@ -42,7 +42,7 @@ export function startScriptWithProcessCleanup(
     env,
     uniqueEnvironmentVariable,
     crashCleanup,
-    mergesOutputs: combinesStdoutAndStderr = false,
+    combinesStdoutAndStderr = false,
   }: ScriptProcessOptions,
 ) {
   const child = spawn(

@@ -12,7 +12,7 @@ afterEach(() => rm(folder, { recursive: true }));
 
 it('writeAndVerifyFile restores the previous file, or removes the new one, if the written content is wrong', async () => {
   const path = join(folder, 'inner', 'file');
-  const fail = () => writeAndVerifyFile(path, 'bad', { isGood: () => false });
+  const fail = () => writeAndVerifyFile(path, 'bad', { isWrittenContentValid: () => false });
   await expect(fail()).rejects.toThrow('readback verification failed');
   expect(await readdir(join(folder, 'inner'))).toEqual([]);
   await writeAndVerifyFile(path, 'good');

@@ -12,8 +12,8 @@ export interface VerifiedWriteOptions {
    * Returns whether the content that was read back after writing is correct. By default, it has to equal the written
    * content.
    */
-  isGood?: (content: string) => boolean;
-  onRestoreFailure?: (error: unknown) => void;
+  isWrittenContentValid?: (content: string) => boolean;
+  onBackupRestoreFailure?: (error: unknown) => void;
 }
 
 /** Removes the temporary files of writes that were interrupted, because they may contain valid secrets. */
@@ -52,8 +52,8 @@ export async function writeAndVerifyFile(
   path: string,
   content: string,
   {
-    isGood: isWrittenContentValid = (writtenContent) => writtenContent === content,
-    onRestoreFailure: onBackupRestoreFailure = () => {},
+    isWrittenContentValid = (writtenContent) => writtenContent === content,
+    onBackupRestoreFailure = () => {},
   }: VerifiedWriteOptions = {},
 ): Promise<void> {
   const folder = dirname(path);

@@ -17,7 +17,7 @@ function simulateSignIn(start: (attempt: number) => void | Promise<void> = () =>
   const links: (BackendConnection & { isOpen: boolean })[] = [];
   const onLinkGone = vi.fn();
   const lifecycle = createBackendLifecycle({
-    onLinkGone,
+    onConnectionClosing: onLinkGone,
     getAccessToken: () => token,
     getMainWindow: () => null,
     initializeBackend: async (hold) => {

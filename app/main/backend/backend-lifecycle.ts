@@ -29,10 +29,10 @@ export interface BackendLifecycleOptions<Connection extends BackendConnection> {
    * ID is null if no user is signed in.
    */
   onAccountChanged?: (accountId: string | null) => void;
-  onLinkFailed?: () => void;
+  onConnectionFailed?: () => void;
   /** Called before an account's connection closes, to withdraw the permission prompts of its agents. */
-  onLinkGone?: () => void;
-  notifyWindowThatMockedRuntimeIsReady?: () => void;
+  onConnectionClosing?: () => void;
+  reportMockedRuntimeReadyForTests?: () => void;
 }
 
 export interface BackendLifecycle<Connection extends BackendConnection> {
@@ -57,9 +57,9 @@ export function createBackendLifecycle<Connection extends BackendConnection>({
   renewSignIn = async () => {},
   initializeBackend,
   onAccountChanged,
-  onLinkFailed: onConnectionFailed,
-  onLinkGone: onConnectionClosing,
-  notifyWindowThatMockedRuntimeIsReady: reportMockedRuntimeReadyForTests,
+  onConnectionFailed,
+  onConnectionClosing,
+  reportMockedRuntimeReadyForTests,
 }: BackendLifecycleOptions<Connection>): BackendLifecycle<Connection> {
   let backend: Connection | null = null;
   let isInitialized = false;

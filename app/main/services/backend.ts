@@ -146,8 +146,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
         void closeRepositoryApplications();
       },
       renewSignIn: () => services.sessionSupervisor.retryNow(),
-      onLinkFailed: () => services.desktopSetup.firstConnectionAttemptEnded(),
-      onLinkGone: () => void services.permissions.broker.dropRemote(),
+      onConnectionFailed: () => services.desktopSetup.firstConnectionAttemptEnded(),
+      onConnectionClosing: () => void services.permissions.broker.dropRemote(),
       initializeBackend: (hold) =>
         initializeBackend(
           {
@@ -187,7 +187,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
           hold,
         ),
       ...(isMockedE2eRuntimeIpcEnabled(env) && {
-        notifyWindowThatMockedRuntimeIsReady,
+        reportMockedRuntimeReadyForTests: notifyWindowThatMockedRuntimeIsReady,
       }),
     });
     return lifecycle;
@@ -269,7 +269,7 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
-      retryPullRequestLookupWithUserAccount: (publicResult) =>
+      findPrivatePullRequest: (publicResult) =>
         findPrivatePullRequest(publicResult, services.github.connection.commands),
     });
   },

@@ -79,7 +79,7 @@ export const updates: Service<
         showQuitConfirmation(windows, mainWindow.current(), {
           restart: false,
           installingUpdate: true,
-          unsafeHandoff: services.runtimeHandoff.hasUnsafeOperations(),
+          interruptsHandoff: services.runtimeHandoff.hasUnsafeOperations(),
           losesUnsentText: await services.keptTexts.wouldLoseUnsentText(),
         }),
       processId: process.pid,

@@ -50,8 +50,8 @@ export function createRefreshTokenStorage(
     try {
       // Encrypts the token before anything is written, so that the old file stays unchanged if there is no key.
       await writeAndVerifyFile(finalPath, encode(token), {
-        isGood: (content) => decode(content) === token,
-        onRestoreFailure: (error) =>
+        isWrittenContentValid: (content) => decode(content) === token,
+        onBackupRestoreFailure: (error) =>
           console.error(
             '[auth] failed to roll back desktop refresh token after persistence error',
             {

@@ -3,7 +3,7 @@ import icon from '../sign-in/return-icon.png';
 export interface QuitConsequences {
   restart: boolean;
   /** Whether quitting would interrupt moving a chat between this computer and the cloud. */
-  unsafeHandoff?: boolean;
+  interruptsHandoff?: boolean;
   installingUpdate?: boolean;
   /** Whether unsent text would be lost because it can't be written to disk. */
   losesUnsentText?: boolean;
@@ -48,7 +48,7 @@ export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
  */
 export function getQuitConfirmationTexts({
   restart,
-  unsafeHandoff: interruptsHandoff = false,
+  interruptsHandoff = false,
   installingUpdate = false,
   losesUnsentText = false,
 }: QuitConsequences): QuitConfirmationTexts {

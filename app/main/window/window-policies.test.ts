@@ -154,11 +154,11 @@ it.each([
     'Unsent drafts and prompts couldn’t be saved and will be lost. The disk may be full. Restarting stops running agents and subagents on this computer.',
   ],
   [
-    { restart: true, unsafeHandoff: true },
+    { restart: true, interruptsHandoff: true },
     'A local/cloud handoff is still in progress. Restarting interrupts it, and you’ll need to retry.',
   ],
   [
-    { restart: true, installingUpdate: true, unsafeHandoff: true },
+    { restart: true, installingUpdate: true, interruptsHandoff: true },
     'Vostrel will install the update and reopen. Running agents and subagents will stop. The active handoff will need to be retried.',
   ],
 ])('the quit confirmation for %j says: %s', (facts, message) => {

@@ -66,7 +66,7 @@ export function HomePage({
         <ChatPageTransition
           chatSessionKey={chatProps.chatSessionKey}
           focusesTextFieldOnOpen={chatProps.conversationId === null}
-          textFieldFocusRequest={focusRequest}
+          focusRequestNumber={focusRequest}
           typeAheadText={typeAheadText}
           storeTextTypedWhileLoading={(text) => {
             const { conversationId, activeProject, projectSurface } = chatProps;

@@ -107,7 +107,7 @@ it.each([
       <ChatPageTransition
         chatSessionKey="one"
         focusesTextFieldOnOpen={false}
-        textFieldFocusRequest={focusRequest}
+        focusRequestNumber={focusRequest}
         typeAheadText={typeAheadText}
         placeholder="Skeleton"
       >
@@ -199,7 +199,7 @@ it('moves the focus to the message field on request, unless the user is in a dia
       <ChatPageTransition
         chatSessionKey={session}
         focusesTextFieldOnOpen={false}
-        textFieldFocusRequest={focusRequest}
+        focusRequestNumber={focusRequest}
         placeholder="Skeleton"
       >
         <ChatInput key={session} onSubmit={async () => {}} />

@@ -25,7 +25,7 @@ interface ChatPageTransitionProps {
   chatSessionKey: string;
   focusesTextFieldOnOpen: boolean;
   /** Each new value moves the focus to the page's message field. */
-  textFieldFocusRequest?: number;
+  focusRequestNumber?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
   placeholder: ReactNode;
@@ -41,7 +41,7 @@ interface ChatPageTransitionProps {
 export function ChatPageTransition({
   chatSessionKey,
   focusesTextFieldOnOpen,
-  textFieldFocusRequest: focusRequestNumber = 0,
+  focusRequestNumber = 0,
   typeAheadText,
   placeholder,
   storeTextTypedWhileLoading,

@@ -50,7 +50,7 @@ export class ShellCommand {
       folder: request.folder,
       uniqueEnvironmentVariable: mark,
       crashCleanup: guard,
-      mergesOutputs: true,
+      combinesStdoutAndStderr: true,
       env: createAgentCommandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;

@@ -15,7 +15,7 @@ const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
   /** Looks up a pull request with the user's GitHub account, after an anonymous request didn't find it. */
-  retryPullRequestLookupWithUserAccount?: (
+  findPrivatePullRequest?: (
     publicLookupResult: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
 }
@@ -29,10 +29,7 @@ const textOrNull = (text: string): string | null => text || null;
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
-  {
-    retryPullRequestLookupWithUserAccount: findPrivatePullRequest = async (publicLookupResult) =>
-      publicLookupResult,
-  }: TaskChannelOptions,
+  { findPrivatePullRequest = async (publicLookupResult) => publicLookupResult }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 

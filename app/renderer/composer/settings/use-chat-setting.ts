@@ -19,9 +19,9 @@ export interface ChatSettingPage {
 interface ChatSettingInputs<Value> extends ChatSettingPage {
   /** The value in the conversation's record, or the default for new chats. */
   stored: Value;
-  isSame?(a: Value, b: Value): boolean;
+  isSameValue?(a: Value, b: Value): boolean;
   /** Stores the value as the default for new chats. */
-  storeAsDefault?(value: Value): void;
+  saveAsDefaultForNewChats?(value: Value): void;
   /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
   /** Shown to the user if an error has no message of its own. */
@@ -40,8 +40,8 @@ export function useChatSetting<Value>({
   conversationId: idInUrl,
   conversation,
   stored,
-  isSame: isSameValue = Object.is,
-  storeAsDefault: saveAsDefaultForNewChats,
+  isSameValue = Object.is,
+  saveAsDefaultForNewChats,
   save,
   showError,
   defaultErrorMessage,

@@ -41,8 +41,8 @@ export function useModelSelection(
       availableProviders,
       Boolean(conversationModel),
     ),
-    isSame: isSameModelAndEffort,
-    storeAsDefault: saveAsDefault,
+    isSameValue: isSameModelAndEffort,
+    saveAsDefaultForNewChats: saveAsDefault,
     async save(conversationId, selection) {
       const { model_selection } = await cloudApi.updateConversation(conversationId, {
         model_selection: selection,

@@ -28,7 +28,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
   const { value, isSaving, choose } = useChatSetting<PermissionMode>({
     ...page,
     stored: conversation ? parsePermissionMode(conversation.permission_mode) : defaultForNewChats,
-    storeAsDefault: keep,
+    saveAsDefaultForNewChats: keep,
     async save(conversationId, mode, before) {
       // Updates the running agent first, so that it never has more permissions than the chat shows.
       await updateLivePermissionMode(conversationId, mode);
