@@ -89,8 +89,8 @@ async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Pr
 export async function listenOnStoredPort(
   server: Server,
   {
-    folder: portFileFolder,
-    name: portFileName = 'port',
+    folder,
+    name = 'port',
     preferredPort,
     listensOnIpv4AndIpv6 = false,
     inheritedSocketDescriptors,
@@ -106,9 +106,9 @@ export async function listenOnStoredPort(
     const addresses = hosts.map((host) => ({ host, port }));
     return listenAtAll(server, addresses);
   };
-  const knownPort = preferredPort ?? (await readStoredPort(portFileFolder, portFileName));
+  const knownPort = preferredPort ?? (await readStoredPort(folder, name));
   const servers = knownPort === null ? await listenOnFreePort(listen) : await listen(knownPort);
   const { port } = server.address() as AddressInfo;
-  await writePrivateFileAtomically(join(portFileFolder, portFileName), String(port));
+  await writePrivateFileAtomically(join(folder, name), String(port));
   return servers;
 }

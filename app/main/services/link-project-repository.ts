@@ -8,14 +8,7 @@ import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff
  * to the cloud.
  */
 export async function linkProjectRepository(
-  {
-    projectId,
-    projectName,
-    projectPath,
-    repository,
-    githubToken,
-    assertCurrent: assertProjectAndUserUnchanged,
-  }: RepositoryLink,
+  { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,
   checkoutServices: CheckoutServices,
 ): Promise<void> {
   if (!checkoutServices.getBackend()?.getRuntimeSessionIdentity()) {
@@ -24,7 +17,7 @@ export async function linkProjectRepository(
   const project = { id: projectId, name: projectName, path: projectPath };
   await registerProjectRepository({ fullName: repository }, project, {
     ...checkoutServices,
-    assertCurrent: assertProjectAndUserUnchanged,
+    assertCurrent,
     github: { repositoryToken: async () => githubToken },
   }).catch((cause) => {
     if (!(cause instanceof GitHubSyncError)) throw cause;

@@ -30,13 +30,13 @@ interface ComposerFile {
 export function getReusableUpload({
   item,
   conversationId,
-  isNamed: mayBeUsedInMessage,
+  isNamed,
 }: ComposerFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
-  return { conversationId, attachment, isNamed: mayBeUsedInMessage };
+  return { conversationId, attachment, isNamed };
 }
 
 async function chosenFile(file: ComposerFile): Promise<ChosenFile> {

@@ -86,7 +86,7 @@ export async function mergePullRequestOnVostrelGit({
   session,
   number,
   expectedHead,
-  ciCondition: requiredCiCondition,
+  ciCondition,
   readPullRequest,
 }: VostrelGitMerge): Promise<MergedPullRequest> {
   const pullRequest = await readPullRequest();
@@ -96,7 +96,7 @@ export async function mergePullRequestOnVostrelGit({
     reason: 'ci_not_supported',
     head_sha: expectedHead,
   };
-  if (requiredCiCondition) {
+  if (ciCondition) {
     const message = 'Managed CI cannot satisfy the user-required condition.';
     throw blocked(message, 'ci_condition_unmet', ci);
   }

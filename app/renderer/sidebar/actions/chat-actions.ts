@@ -20,7 +20,7 @@ export const createChatActions = ({
   isPinned,
   togglePinned,
   startRename,
-  getFolder: folderOf,
+  getFolder,
   archiveChat,
   removeChat,
 }: ChatActionInputs): SidebarAction<Conversation>[] => [
@@ -35,8 +35,8 @@ export const createChatActions = ({
     id: 'folder',
     label: getPlatformSpecificLabels().openFolder,
     icon: FolderOpen,
-    isOffered: (chat) => folderOf(chat) !== null,
-    run: (chat) => openFolder(folderOf(chat)),
+    isOffered: (chat) => getFolder(chat) !== null,
+    run: (chat) => openFolder(getFolder(chat)),
   },
   {
     id: 'archive',

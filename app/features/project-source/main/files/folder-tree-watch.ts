@@ -38,7 +38,7 @@ const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '
  */
 export async function watchFolderTree(
   root: string,
-  { createExclusionFilter: createFilter, onChange }: FolderTreeOptions,
+  { createExclusionFilter, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
   const hasSingleWatch = process.platform === 'darwin';
   const watches = new Map<string, Watched>();
@@ -137,7 +137,7 @@ export async function watchFolderTree(
         if (status?.isDirectory()) folders.push(path);
       }
       // Reports the new folders only after everything in them is watched, so that no new file is missed.
-      if (folders.length > 0) await walk(folders, await createFilter(folders));
+      if (folders.length > 0) await walk(folders, await createExclusionFilter(folders));
       await runWithoutBlockingEventLoop(reportChanges(paths));
     }
     isChecking = false;
@@ -150,7 +150,7 @@ export async function watchFolderTree(
   const refreshAll = async () => {
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
-      const isLeftOut = await createFilter(['']);
+      const isLeftOut = await createExclusionFilter(['']);
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };

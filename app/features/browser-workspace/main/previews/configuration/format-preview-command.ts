@@ -8,16 +8,16 @@ import { adaptPreviewConfigToFolder } from './move-config-to-folder';
  * project are relative, so that the text stays the same when the chat moves to a folder of its own.
  */
 export function formatPreviewCommand({
-  previewConfig: config,
-  canonicalProjectPath: root,
+  previewConfig,
+  canonicalProjectPath,
 }: Pick<BrowserWorkspaceRecord, 'previewConfig' | 'canonicalProjectPath'>): string {
-  if (!config) return '';
-  const { cwd, env = {}, shell } = config;
-  const folder = relative(root ?? cwd, cwd);
+  if (!previewConfig) return '';
+  const { cwd, env = {}, shell } = previewConfig;
+  const folder = relative(canonicalProjectPath ?? cwd, cwd);
   if (shell?.enabled) {
     const isPlain = !folder && Object.keys(env).length === 0;
     return isPlain ? shell.command : formatLaunchCommand(['sh', '-c', shell.command], env, folder);
   }
-  const { command, args } = adaptPreviewConfigToFolder(config, cwd, '.');
+  const { command, args } = adaptPreviewConfigToFolder(previewConfig, cwd, '.');
   return formatLaunchCommand([command, ...args], env, folder);
 }

@@ -134,7 +134,7 @@ function snapshotOf(
  * cut or a killed git process.
  */
 export async function readCheckoutSnapshot(
-  { key, projectPath, stored: storedMetadata, previousSnapshot, onProgress }: SnapshotRequest,
+  { key, projectPath, stored, previousSnapshot, onProgress }: SnapshotRequest,
   { isProjectRootRegistered, pullRequests, tellUser, now }: SnapshotServices,
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
@@ -149,9 +149,9 @@ export async function readCheckoutSnapshot(
     const isSameBranch = state.branch === previousSnapshot.git.branch;
     if (isSameBranch) return snapshotOf({ ...previousSnapshot, projectPath }, state, now());
   }
-  const knownBase = storedMetadata?.mode === 'worktree' ? storedMetadata.base_branch : null;
+  const knownBase = stored?.mode === 'worktree' ? stored.base_branch : null;
   const currentGit = contextToMetadata(await buildLocalContext(projectPath, knownBase));
-  const progress = { key, projectPath, git: mergeLiveGitMetadata(storedMetadata, currentGit) };
+  const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, currentGit) };
   onProgress(progress);
   const [state, pullRequest] = await Promise.all([
     readGitPublishState(projectPath),
