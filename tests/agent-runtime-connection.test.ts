@@ -28,7 +28,7 @@ import { createHostCommandService } from '../app/main/backend/prompts/host-comma
 import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
 import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
-import { createMessageServer } from '../local/cloud/host-actions/message-server';
+import { createRealtimeMessageServer } from '../local/cloud/host-actions/message-server';
 import { RUNTIME_PROGRAM, SimulatedCloudService } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './find-processes';
@@ -218,7 +218,7 @@ it('shutting down while the agent runtime starts leaves no process behind', asyn
 });
 
 it('when the agent runtime is shut down, running requests from the cloud service are completed, but new requests are refused', async () => {
-  const server = createMessageServer(folder);
+  const server = createRealtimeMessageServer(folder);
   onTestFinished(server.close);
   const subject = 'host-actions.desk';
   let finish = () => {};

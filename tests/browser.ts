@@ -1,6 +1,6 @@
 import { type Browser, chromium } from 'playwright-core';
 import {
-  createDisableFeaturesSwitch,
+  createBrowserSwitchToDisableFeatures,
   getBrowserSwitchesForFasterMemoryAllocation,
 } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
@@ -33,7 +33,7 @@ export async function openBrowser(): Promise<Browser> {
     executablePath: await findBrowser(),
     args: [
       ...getBrowserSwitchesForFasterMemoryAllocation(...ENABLED_BY_PLAYWRIGHT),
-      createDisableFeaturesSwitch(...DISABLED_BY_PLAYWRIGHT),
+      createBrowserSwitchToDisableFeatures(...DISABLED_BY_PLAYWRIGHT),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],
   });

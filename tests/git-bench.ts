@@ -10,7 +10,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { ConversationRecord } from '../app/features/project-source/contract/conversation-record';
 import { watchFolderTree } from '../app/features/project-source/main/files/folder-tree-watch';
-import { readProjectRoot } from '../app/features/project-source/main/files/trusted-project-root';
+import { readRealPathAndInode } from '../app/features/project-source/main/files/trusted-project-root';
 import {
   HostOperationRouter,
   type HostOperationServices,
@@ -88,7 +88,7 @@ async function measureRuns(): Promise<void> {
 }
 
 async function measureChangeList(): Promise<void> {
-  const roots = [readProjectRoot(root) ?? root];
+  const roots = [readRealPathAndInode(root) ?? root];
   const [bare, reads]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     bare.push(

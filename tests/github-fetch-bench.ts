@@ -6,8 +6,8 @@ import { createGitHubCommands } from '../app/features/project-source/main/custod
 import { GitHubProjectCredentials } from '../app/features/project-source/main/custody/github/project-credentials';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { setNetworkEnvironmentProvider } from '../base/node/git/network-environment';
-import { readGitHubApp } from '../local/cloud/github/github-app';
+import { setProviderOfGitNetworkVariables } from '../base/node/git/network-environment';
+import { readGitHubAppSettings } from '../local/cloud/github/github-app';
 import { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 import { startTestService, type TestCaller } from '../local/cloud/test-service';
 import { GitHub, type User } from './github/github';
@@ -48,7 +48,9 @@ function commandsOf(address: string, ann: TestCaller, { login, id }: User) {
  */
 export async function measureGitHubFetch(): Promise<number> {
   const github = await GitHub.start();
-  const service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
+  const service = await startTestService(undefined, {
+    githubApp: readGitHubAppSettings(github.settings),
+  });
   const home = await realpath(await mkdtemp(join(tmpdir(), 'fetch-')));
   const before = { ...process.env };
   delete process.env.GIT_SSL_CAINFO;
@@ -74,7 +76,7 @@ export async function measureGitHubFetch(): Promise<number> {
       ann,
       ada,
     );
-    uninstall = setNetworkEnvironmentProvider(githubGitCommandEnvironment);
+    uninstall = setProviderOfGitNetworkVariables(githubGitCommandEnvironment);
     await runGit(['push', '-q', 'origin', 'main'], work, { gitPath: 'git' });
 
     const { token } = await commandCredential({ cwd: work, purpose: 'read' });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../base/node/git/run-git-fixture';
 import {
-  backdateIndexLock,
+  makeIndexLockLookStale,
   startCommitThatKeepsIndexLocked,
 } from '../base/node/git/unfinished-commit-fixture';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
@@ -106,7 +106,7 @@ it("a commit contains the user's message and no secret files, even if git was ki
   );
   await isAtWork.waitFor(WAIT);
   await kill();
-  await backdateIndexLock(folder);
+  await makeIndexLockLookStale(folder);
   await press('Commit changes');
   await page.getByText(/^Committed changes successfully\. “\.env” was left out/).waitFor(WAIT);
   expect(await page.getByRole('button', { name: /^one.txt Untracked/ }).count()).toBe(0);

@@ -5,7 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/window-settings';
+import {
+  createScriptThatDefinesWindowSettings,
+  WINDOW_SETTINGS_PATH,
+} from '../app/shared/window-settings';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
@@ -42,7 +45,7 @@ async function serveWindow() {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pointTo(serviceAddress: string) {
       const websocketUrl = serviceAddress.replace('http', 'ws');
-      settings = createWindowSettingsScript({
+      settings = createScriptThatDefinesWindowSettings({
         [SETTING.apiUrl]: serviceAddress,
         [SETTING.websocketUrl]: websocketUrl,
         [SETTING.centrifugoWebsocketUrl]: `${websocketUrl}/connection/websocket`,

@@ -4,7 +4,7 @@
  */
 import { getWindowPageConnection } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
-import { forwardPageDiagnostics } from './page-diagnostics';
+import { reportPageErrorsAndLongTasks } from './page-diagnostics';
 import { enableRestartButton } from './restart-button';
 
 /** Returns the name of the operating system that Node.js uses in `process.platform`, for example "darwin". */
@@ -14,7 +14,7 @@ function readPlatform({ platform }: Navigator): string {
 }
 
 const endpoint = getWindowPageConnection();
-forwardPageDiagnostics(endpoint, window);
+reportPageErrorsAndLongTasks(endpoint, window);
 Object.defineProperty(window, 'DesktopBridge', {
   value: buildDesktopBridge(endpoint, readPlatform(navigator)),
   enumerable: true,

@@ -20,9 +20,9 @@ export function formatRendererDiagnosticValue(value: unknown): string | undefine
 }
 
 /** Reports uncaught errors, unhandled rejections and long tasks of the page to the main process. */
-export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): void {
+export function reportPageErrorsAndLongTasks(mainProcess: BridgeEndpoint, page: Window): void {
   const report = (event: RendererDiagnosticEvent) =>
-    sendMessage(endpoint, rendererDiagnosticEvent, event);
+    sendMessage(mainProcess, rendererDiagnosticEvent, event);
 
   page.addEventListener('error', (event) => {
     if (isBenignRendererDiagnosticMessage(event.message ?? '')) {

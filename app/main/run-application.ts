@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
 import { logAndPrintInTerminal } from '../../base/node/start-script-messages';
 import { isLoopbackUrl } from '../shared/loopback-url';
-import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../shared/window-settings';
+import {
+  createScriptThatDefinesWindowSettings,
+  WINDOW_SETTINGS_PATH,
+} from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { createContentSecurityPolicy } from './content-security-policy';
 import { DiagnosticsHarness } from './diagnostics/diagnostics-harness';
@@ -30,7 +33,7 @@ export async function runApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation,
-    getUnconfirmedQuitSignal,
+    getForcedQuitSignal,
     onUserCanceledQuit,
     launchLinks,
     windowPositionStore,
@@ -38,7 +41,7 @@ export async function runApplication(
   }: ApplicationStart,
 ): Promise<void> {
   // Stops if the application was told to quit while its modules were loading.
-  if (getUnconfirmedQuitSignal().aborted) return;
+  if (getForcedQuitSignal().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
   const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
@@ -60,7 +63,7 @@ export async function runApplication(
     if (isInstallingUpdate()) return true;
     await waitUntilDraftsAreSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
-    if (getUnconfirmedQuitSignal().aborted) {
+    if (getForcedQuitSignal().aborted) {
       if (!isLoss) return true;
       logAndPrintInTerminal(
         'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
@@ -70,14 +73,14 @@ export async function runApplication(
       windows,
       mainWindow.current(),
       { restart: restartRequested, interruptsHandoff: isMovingChat(), losesUnsentText: isLoss },
-      isLoss ? undefined : getUnconfirmedQuitSignal(),
+      isLoss ? undefined : getForcedQuitSignal(),
     );
     if (!isConfirmed) {
       restartRequested = false;
       onUserCanceledQuit();
       return false;
     }
-    if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
+    if (getForcedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
   };
@@ -146,7 +149,7 @@ export async function runApplication(
     windows.serveInterface({
       folder: join(scriptFolder, '..', 'renderer'),
       contentSecurityPolicy: createContentSecurityPolicy(apiBaseUrl, env) ?? undefined,
-      scripts: { [WINDOW_SETTINGS_PATH]: () => createWindowSettingsScript(env) },
+      scripts: { [WINDOW_SETTINGS_PATH]: () => createScriptThatDefinesWindowSettings(env) },
     });
   }
   mainWindow.load();

@@ -15,7 +15,7 @@ export interface ApplicationStart {
   /** Quits without asking the user, for the start script and other programs that control the application. */
   quitWithoutConfirmation: () => void;
   /** Returns a signal that aborts when `quitWithoutConfirmation` is called. */
-  getUnconfirmedQuitSignal: () => AbortSignal;
+  getForcedQuitSignal: () => AbortSignal;
   /** Must be called when the user has decided not to quit, so that the next request to quit starts anew. */
   onUserCanceledQuit: () => void;
   launchLinks: LaunchLinks;
@@ -103,7 +103,7 @@ export async function startApplication(
     scriptFolder,
     env,
     quitWithoutConfirmation: quitWithoutQuestion,
-    getUnconfirmedQuitSignal: () => unconfirmedQuit.signal,
+    getForcedQuitSignal: () => unconfirmedQuit.signal,
     onUserCanceledQuit() {
       if (unconfirmedQuit.signal.aborted) reportCanceledQuitToParentProcess();
       unconfirmedQuit = new AbortController();

@@ -14,7 +14,7 @@ function windowSettings(): Plugin {
       );
       middlewares.use(module.WINDOW_SETTINGS_PATH, (_request, response) => {
         response.setHeader('Content-Type', 'text/javascript');
-        response.end(module.createWindowSettingsScript(process.env));
+        response.end(module.createScriptThatDefinesWindowSettings(process.env));
       });
     },
   };

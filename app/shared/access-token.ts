@@ -1,9 +1,9 @@
-import { nonEmptyText } from '../../base/common/non-empty-text';
+import { getTextOrNull } from '../../base/common/non-empty-text';
 import { readTokenClaims } from '../../base/common/token-claims';
 
 /** Returns the id of the account that the token belongs to, or null if there is none. */
 export const resolveAccountId = (token: string | null | undefined): string | null =>
-  nonEmptyText(readTokenClaims(token).sub);
+  getTextOrNull(readTokenClaims(token).sub);
 
 /** Returns a text that identifies the token's issuer and account. It stays the same when the token is renewed. */
 export function tokenIdentity(token: string | null | undefined): string | null {

@@ -1,4 +1,4 @@
-import { isGitDiskFullMessage } from '../../base/common/full-disk';
+import { isDiskFullMessageFromGit } from '../../base/common/full-disk';
 import { hasText } from '../../base/common/non-empty-text';
 
 export interface IpcFailure {
@@ -23,7 +23,7 @@ export const DISK_FULL = 'The disk is full. Free up some space, then try again.'
 const REMOTE_HOST_MESSAGE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */
 export const isLocalDiskFullMessage = (errorOutput: string): boolean =>
-  isGitDiskFullMessage(errorOutput) && !REMOTE_HOST_MESSAGE.test(errorOutput);
+  isDiskFullMessageFromGit(errorOutput) && !REMOTE_HOST_MESSAGE.test(errorOutput);
 const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 
 /** Returns a message that tells the user how to solve an error of the file system, or null for other errors. */

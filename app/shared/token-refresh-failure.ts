@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../base/common/non-empty-text';
+import { getTextOrNull } from '../../base/common/non-empty-text';
 
 export interface TokenRefreshFailure {
   detail: string | null;
@@ -17,8 +17,8 @@ export async function readTokenRefreshFailure(response: Response): Promise<Token
   try {
     const body = JSON.parse(text) as Record<string, unknown> | null;
     return {
-      detail: nonEmptyText(body?.detail),
-      errorCode: nonEmptyText(body?.error_code),
+      detail: getTextOrNull(body?.detail),
+      errorCode: getTextOrNull(body?.error_code),
       status,
       isJson: true,
     };

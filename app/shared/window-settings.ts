@@ -68,7 +68,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
 }
 
 /** Returns the script that stores the settings in a global variable. The page loads it before all other scripts. */
-export function createWindowSettingsScript(env: Environment): string {
+export function createScriptThatDefinesWindowSettings(env: Environment): string {
   return `window.${WINDOW_SETTINGS_GLOBAL} = ${JSON.stringify(readWindowSettings(env))};\n`;
 }
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import {
-  copyThroughSerialization,
+  copyAsIfSentToProcess,
   packValueIntoJsonAndBytes,
   unpackValue,
 } from './value-serialization';
@@ -14,7 +14,7 @@ it.each([
   ['a long text with half a character', '\ud800'.repeat(300_000)],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
 ])('returns an equal value after packing and unpacking %s', (_name, value) => {
-  expect(copyThroughSerialization(value)).toEqual(value);
+  expect(copyAsIfSentToProcess(value)).toEqual(value);
 });
 
 it('packValueIntoJsonAndBytes does not modify the given value', () => {

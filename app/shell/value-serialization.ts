@@ -103,7 +103,7 @@ export function unpackValue(packed: JsonPart, bytes: readonly Uint8Array[]): unk
 }
 
 /** Returns a copy of a value as the receiving process would get it. */
-export function copyThroughSerialization<Value>(value: Value): Value {
+export function copyAsIfSentToProcess<Value>(value: Value): Value {
   const { packed, bytes } = packValueIntoJsonAndBytes(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),

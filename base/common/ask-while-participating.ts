@@ -5,7 +5,7 @@ const CHECK_INTERVAL_MS = 3000;
  * reports that someone leaves, so this calls `isParticipant` at regular intervals. Errors of `isParticipant` are
  * ignored, so that a failed check doesn't cancel the question.
  */
-export async function askOnBehalfOfChatParticipant<Answer>(
+export async function askUnlessParticipantLeavesChat<Answer>(
   isStillInChat: () => Promise<boolean>,
   signal: AbortSignal,
   ask: (signal: AbortSignal) => Promise<Answer>,

@@ -1,6 +1,6 @@
-import { soundsLikeSecret } from './sensitive-project-path';
+import { doesPathSuggestSecret } from './sensitive-project-path';
 
-/** Names of files that may contain secrets, in addition to those that `soundsLikeSecret` recognizes. */
+/** Names of files that may contain secrets, in addition to those that `doesPathSuggestSecret` recognizes. */
 const SECRET_NAMES: readonly RegExp[] = [
   /^\.(?:envrc|dev\.vars|git-credentials|pgpass|htpasswd)(?:\.|$)/,
   /\.env$/,
@@ -69,7 +69,7 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
     parts.includes('.git') ||
     (isIgnoredByGit && !parts.includes('node_modules')) ||
     SECRET_NAMES.some((pattern) => pattern.test(parts.at(-1) ?? '')) ||
-    soundsLikeSecret(parts.join('/'));
+    doesPathSuggestSecret(parts.join('/'));
   return isSecret ? 'read_secret' : 'read';
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { findErrorReason } from './error-reason';
+import { findErrorInProgramOutput } from './error-reason';
 
 /**
  * Real output of failed builds, with shortened stack traces. Each output is preceded by a line with the expected
@@ -13,9 +13,9 @@ const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt')
   .map((build) => [build.slice(0, build.indexOf('\n')), build.slice(build.indexOf('\n'))]);
 
 it.each(failedBuilds)(
-  'findErrorReason returns the file and the cause from the output of a failed build: %s',
+  'findErrorInProgramOutput returns the file and the cause from the output of a failed build: %s',
   (reason, output) => {
-    expect(findErrorReason(String(output))).toBe(reason);
+    expect(findErrorInProgramOutput(String(output))).toBe(reason);
   },
 );
 
@@ -126,5 +126,5 @@ it.each([
   ],
   ['Nothing to say.', null],
 ])('finds the reason for a failure in the output of a program', (output, reason) => {
-  expect(findErrorReason(output)).toBe(reason);
+  expect(findErrorInProgramOutput(output)).toBe(reason);
 });

@@ -130,7 +130,7 @@ function findNpmReason(lines: readonly string[]): number {
 }
 
 /** Returns the reason why a program has failed, judging by its output, or null if none is found. */
-export function findErrorReason(output: string): string | null {
+export function findErrorInProgramOutput(output: string): string | null {
   const lines = getMessageLines(output);
 
   // Prefers the errors of other programs, because npm usually only reports that one of them has failed.

@@ -9,5 +9,5 @@ const GIT_WRITE_ERROR =
 
 export const isDiskFullMessage = (message: string): boolean => DISK_FULL.test(message);
 
-export const isGitDiskFullMessage = (message: string): boolean =>
+export const isDiskFullMessageFromGit = (message: string): boolean =>
   isDiskFullMessage(message) || GIT_WRITE_ERROR.test(message);

@@ -1,5 +1,5 @@
 import { isRecord } from './is-record';
-import { nonEmptyText } from './non-empty-text';
+import { getTextOrNull } from './non-empty-text';
 
 /**
  * Returns the name that the host sees for a participant of a chat, or null if the user doesn't take part. Adds the
@@ -9,7 +9,7 @@ export function formatParticipantName(participants: unknown, userId: string): st
   if (!Array.isArray(participants)) return null;
   const person = participants.filter(isRecord).find(({ user_id }) => user_id === userId);
   if (!person) return null;
-  const name = nonEmptyText(person.display_name);
-  const address = nonEmptyText(person.email);
+  const name = getTextOrNull(person.display_name);
+  const address = getTextOrNull(person.email);
   return name && address ? `${name} (${address})` : (name ?? address ?? userId);
 }

@@ -1,5 +1,5 @@
 /** Returns the value if it is a string that isn't empty, or else null. */
-export const nonEmptyText = (value: unknown): string | null =>
+export const getTextOrNull = (value: unknown): string | null =>
   typeof value === 'string' && value ? value : null;
 
 /** Returns whether a value is a string with more than whitespace. */

@@ -2,7 +2,7 @@
 export type PausableWork<Result> = Generator<undefined, Result>;
 
 /** Runs work without pauses, for callers that can't wait for a promise. */
-export function runSynchronously<Result>(work: PausableWork<Result>): Result {
+export function runWithoutPausing<Result>(work: PausableWork<Result>): Result {
   let next = work.next();
   while (!next.done) next = work.next();
   return next.value;

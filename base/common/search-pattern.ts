@@ -17,7 +17,7 @@ const usualWidths = new Map(
 const otherWidths = new Map([...usualWidths].map(([character, usual]) => [usual, character]));
 
 /** Returns a text in its most common form, with characters of the usual width and composed letters. */
-export const normalizeCharacters = (phrase: string): string =>
+export const normalizeUnicodeForSearch = (phrase: string): string =>
   Array.from(phrase, (character) => usualWidths.get(character) ?? character)
     .join('')
     .normalize('NFC');
@@ -27,7 +27,7 @@ export const normalizeCharacters = (phrase: string): string =>
  * another width.
  */
 export function getUnicodeVariantsForSearch(phrase: string): Set<string> {
-  const composed = normalizeCharacters(phrase);
+  const composed = normalizeUnicodeForSearch(phrase);
   const decomposed = composed.normalize('NFD');
   return new Set([
     composed,
@@ -48,7 +48,7 @@ const letterPattern = (letter: string) =>
  * characters that may stand between its letters.
  */
 export const createPhrasePattern = (phrase: string, between = ''): string =>
-  `${[...normalizeCharacters(phrase)].map(letterPattern).join(between)}(?!${COMBINING_CHARACTER})`;
+  `${[...normalizeUnicodeForSearch(phrase)].map(letterPattern).join(between)}(?!${COMBINING_CHARACTER})`;
 
 export const createSearchPattern = (phrase: string): RegExp =>
   new RegExp(createPhrasePattern(phrase), 'giu');

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import {
   couldCommittedFileContainSecrets,
+  doesPathSuggestSecret,
   isSensitiveProjectPath,
-  soundsLikeSecret,
 } from './sensitive-project-path';
 
 it.each([
@@ -27,7 +27,7 @@ it.each([
 ])(
   'the file %s is left out of backups (%s), suspected of containing a committed secret (%s), and hidden from collaborators (%s)',
   (path, ...expected) => {
-    const rules = [isSensitiveProjectPath, couldCommittedFileContainSecrets, soundsLikeSecret];
+    const rules = [isSensitiveProjectPath, couldCommittedFileContainSecrets, doesPathSuggestSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);
   },
 );

@@ -33,7 +33,7 @@ const hasSecretName = (path: string) =>
  * Returns whether a path sounds as if the file contained a secret, even if only the name of its folder does. Such files
  * are hidden from collaborators.
  */
-export function soundsLikeSecret(path: string): boolean {
+export function doesPathSuggestSecret(path: string): boolean {
   const plain = withSlashes(path);
   if (EXAMPLE_FILE.test(plain)) return false;
   const folders = plain.split('/').slice(0, -1);
@@ -46,7 +46,7 @@ export function soundsLikeSecret(path: string): boolean {
  * sounds like a secret, because the project couldn't be built without it.
  */
 export const isSensitiveProjectPath = (path: string): boolean =>
-  soundsLikeSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));
+  doesPathSuggestSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));
 
 /**
  * Returns whether a file may contain a secret although the user has committed it. The word "token" in its path doesn't

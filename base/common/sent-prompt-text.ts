@@ -10,7 +10,7 @@ export const removeAngleBracketsFromLinkTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
 /** Returns the text that would be sent if this text were entered in the prompt field. */
-export const normalizePromptForSending = (text: string): string =>
+export const getPromptTextAsSent = (enteredText: string): string =>
   removeAngleBracketsFromLinkTargets(
-    text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd'),
+    enteredText.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd'),
   ).trim();

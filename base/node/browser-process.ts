@@ -56,7 +56,7 @@ const UNUSED_FEATURES = [
  * Returns the switch that disables the given features, in addition to those that are never used. It has to contain all
  * features, because the browser only reads the last switch of this kind.
  */
-export const createDisableFeaturesSwitch = (...featureNames: string[]): string =>
+export const createBrowserSwitchToDisableFeatures = (...featureNames: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...featureNames].join(',')}`;
 
 const LONGEST_COMPLAINT = 1000;

@@ -11,7 +11,7 @@ interface ScriptProcessOptions {
    * An environment variable ("NAME=value") in `env` that no other command has. It identifies the command's processes
    * even if they have left its process group.
    */
-  uniqueEnvironmentVariable: string;
+  processMarkerVariable: string;
   crashCleanup: CommandGuard;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
@@ -34,13 +34,13 @@ const OUTPUT_END_MS = 100;
 const DRAIN_MS = 5000;
 
 /** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
-export function startScriptWithProcessCleanup(
+export function startScriptAndEndChildrenOnExit(
   script: string,
   {
     shell,
     folder,
     env,
-    uniqueEnvironmentVariable,
+    processMarkerVariable,
     crashCleanup,
     combinesStdoutAndStderr = false,
   }: ScriptProcessOptions,
@@ -61,7 +61,7 @@ export function startScriptWithProcessCleanup(
 
   /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
-    endProcessTree(group, uniqueEnvironmentVariable).catch((error) => {
+    endProcessTree(group, processMarkerVariable).catch((error) => {
       console.error('[commands] what a command has started could not be ended', error);
       return false;
     });

@@ -2,7 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { assertBrowserIsRecent, findBrowser } from './find-browser';
+import { assertBrowserVersionIsSupported, findBrowser } from './find-browser';
 
 let folder: string;
 
@@ -41,7 +41,9 @@ it.each([
   },
 );
 
-it('assertBrowserIsRecent throws an error for an old browser version, but not for a newer one', () => {
-  expect(() => assertBrowserIsRecent('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
-  assertBrowserIsRecent('HeadlessChrome/156.0.1.2');
+it('assertBrowserVersionIsSupported throws an error for an old browser version, but not for a newer one', () => {
+  expect(() => assertBrowserVersionIsSupported('Chrome/90.0.4430.212')).toThrow(
+    /too old .*Install Chromium/,
+  );
+  assertBrowserVersionIsSupported('HeadlessChrome/156.0.1.2');
 });

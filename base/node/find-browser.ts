@@ -54,7 +54,7 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
  * Throws an error if the browser is too old. `reportedVersion` is the version that the running browser reports:
  * starting the browser's program only to ask for its version would delay every start.
  */
-export function assertBrowserIsRecent(reportedVersion: string): void {
+export function assertBrowserVersionIsSupported(reportedVersion: string): void {
   const version = Number(/\/(\d+)\./.exec(reportedVersion)?.[1] ?? 0);
   if (version < OLDEST_VERSION) {
     throw new Error(`The browser is too old ("${reportedVersion}"). ${HOW_TO}`);

@@ -45,7 +45,7 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
  */
 export async function endProcessTree(
   rootProcessId: number,
-  uniqueEnvironmentVariable: string | null,
+  processMarkerVariable: string | null,
   gracePeriodMs = 300,
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
@@ -58,10 +58,10 @@ export async function endProcessTree(
     const processes = await listProcesses();
     for (const entry of getProcessTree(rootProcessId, processes))
       knownProcesses.set(entry.pid, entry);
-    for (const entry of uniqueEnvironmentVariable ? processes : []) {
+    for (const entry of processMarkerVariable ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (knownProcesses.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
-      const isOurs = uniqueEnvironmentVariable && hasVariable(entry.pid, uniqueEnvironmentVariable);
+      const isOurs = processMarkerVariable && hasVariable(entry.pid, processMarkerVariable);
       if (isOurs) knownProcesses.set(entry.pid, entry);
       else if (isOurs === false) unrelated.add(key);
     }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolderWithRetries } from './remove-folder-fixture';
-import { removeTree } from './remove-tree';
+import { deleteFileOrFolder } from './remove-tree';
 
 let folder: string;
 beforeEach(async () => {
@@ -13,14 +13,14 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolderWithRetries(folder));
 
-it('removeTree removes a folder with everything in it, but not the folders to which its symbolic links lead', async () => {
+it('deleteFileOrFolder removes a folder with everything in it, but not the folders to which its symbolic links lead', async () => {
   await mkdir(join(folder, 'tree/a/b'), { recursive: true });
   await Promise.all(
     Array.from({ length: 100 }, (_, number) => writeFile(join(folder, `tree/a/b/${number}`), '')),
   );
   await symlink(join(folder, 'kept'), join(folder, 'tree/a/link'));
   await symlink(join(folder, 'kept'), join(folder, 'link'));
-  for (const name of ['tree', 'link', 'missing']) await removeTree(join(folder, name));
+  for (const name of ['tree', 'link', 'missing']) await deleteFileOrFolder(join(folder, name));
   expect(await readdir(folder, { recursive: true })).toEqual([
     'kept',
     join('kept', 'inner'),

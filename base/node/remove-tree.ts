@@ -5,7 +5,7 @@ import { readFileStatus } from './file-status';
 const FILES_AT_ONCE = 32;
 
 /**
- * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because `removeTree`
+ * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because `deleteFileOrFolder`
  * tries again at the end and reports them.
  */
 async function removeFolderContent(folder: string): Promise<void> {
@@ -28,7 +28,7 @@ async function removeFolderContent(folder: string): Promise<void> {
  * Removes a file or a folder, which may be very large. `rm` alone would begin to delete all files at the same time:
  * with 20,000 files, it would block this process for a quarter of a second.
  */
-export async function removeTree(path: string, maxRetries = 0): Promise<void> {
+export async function deleteFileOrFolder(path: string, maxRetries = 0): Promise<void> {
   // `readFileStatus` doesn't follow symbolic links, so the content of a linked folder is never deleted.
   const status = await readFileStatus(path);
   if (status?.isDirectory()) await removeFolderContent(path);

@@ -10,7 +10,7 @@ import { setTimeout } from 'node:timers';
 import { createServerForAdditionalAddress } from './additional-server';
 import {
   CONNECTION_TABLES,
-  createPeerOwnerLookup,
+  createSearchForConnectionOwner,
   type PeerOwner,
 } from './system/connection-table';
 
@@ -52,7 +52,7 @@ function searchTable(path: string, findOwner: (table: string) => PeerOwner): Pee
 }
 
 function findClientOwner(socket: Socket): PeerOwner {
-  const findOwner = createPeerOwnerLookup(socket, process.getuid?.());
+  const findOwner = createSearchForConnectionOwner(socket, process.getuid?.());
   // Reads each table twice, because a row can be missed if the table changes while it is being read.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
     const end = searchTable(path, findOwner);

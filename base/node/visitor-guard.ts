@@ -5,7 +5,7 @@ let script: string | null = null;
  * every port. All Node.js servers that start from now on load the script. Does nothing on other systems than Linux,
  * because only Linux shows a program which user has connected to it.
  */
-export function setScriptThatRestrictsServersToCurrentUser(scriptPath: string): void {
+export function restrictNewServersToCurrentUser(scriptPath: string): void {
   if (process.platform === 'linux') script = scriptPath;
 }
 
@@ -17,5 +17,6 @@ const quoted = (path: string) =>
  * Returns the value of NODE_OPTIONS for a server. It consists of the option that loads the script, and of the server's
  * own options.
  */
-export const addAccessGuardToNodeOptions = (...nodeOptions: (string | undefined)[]): string =>
-  [script && `--require ${quoted(script)}`, ...nodeOptions].filter(Boolean).join(' ');
+export const createNodeOptionsForRestrictedServer = (
+  ...ownOptions: (string | undefined)[]
+): string => [script && `--require ${quoted(script)}`, ...ownOptions].filter(Boolean).join(' ');

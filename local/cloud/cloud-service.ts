@@ -5,9 +5,9 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { deriveOwnershipProofFromKeyFile, openDataFolder } from './data-folder';
+import { deriveProofOfAccessToKeyFile, openDataFolder } from './data-folder';
 import { createErrorResponse } from './error-response';
-import type { GitHubApp } from './github/github-app';
+import type { GitHubAppSettings } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
 import { delayWritesWhileLocked } from './locked-database';
 import { readWholeBodyBeforeRoutes } from './request-body';
@@ -42,7 +42,7 @@ export interface CloudServiceOptions {
   /** The folder for logs that users share. Without it, the service accepts no logs. */
   diagnosticsFolder?: string;
   /** The user's own GitHub App. */
-  githubApp?: GitHubApp | null;
+  githubApp?: GitHubAppSettings | null;
   /**
    * A hash that identifies this build of the service. If a different build is started, it replaces the running service,
    * unless an application is using that one.
@@ -114,7 +114,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await deriveOwnershipProofFromKeyFile(options.dataFolder);
+    const proof = await deriveProofOfAccessToKeyFile(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }

@@ -51,9 +51,7 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function deriveOwnershipProofFromKeyFile(
-  keyFileFolder: string,
-): Promise<string | null> {
+export async function deriveProofOfAccessToKeyFile(keyFileFolder: string): Promise<string | null> {
   const text = await readFileIfPresent(getKeyFilePath(keyFileFolder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { isGitDiskFullMessage } from '../../base/common/full-disk';
+import { isDiskFullMessageFromGit } from '../../base/common/full-disk';
 import { getErrorMessage } from '../../base/common/message-of';
 import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
 import { CloudError } from './service-module';
@@ -17,7 +17,7 @@ const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
 
 export const isDiskFullError = (error: unknown) =>
-  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(getErrorMessage(error));
+  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isDiskFullMessageFromGit(getErrorMessage(error));
 
 /**
  * Converts any error to one that may be sent to clients. Logs unexpected errors, because their messages aren't sent.

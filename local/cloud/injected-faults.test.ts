@@ -4,8 +4,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from '../../tests/eventually';
 import type { Fault } from './injected-faults';
 import {
-  collectMessages,
   startTestService,
+  subscribeAndCollectMessages,
   type TestCaller,
   type TestService,
 } from './test-service';
@@ -75,7 +75,7 @@ describe('tests can make the cloud service', () => {
   it('withhold a realtime message or send a forged message', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const channel = `chat:conversation:${id}`;
-    const { heard, close } = await collectMessages(service, host, channel);
+    const { heard, close } = await subscribeAndCollectMessages(service, host, channel);
     const rename = (title: string) => host.json('PATCH', `/chat/conversations/${id}`, { title });
     await cause({ kind: 'skip-frame', channel });
     await rename('lost');

@@ -1,9 +1,5 @@
 import { expect, it } from 'vitest';
-import {
-  cacheJsonAndReturnValue,
-  stringifyUsingCachedJson,
-  wrapJsonTextForStringify,
-} from './json-cache';
+import { cacheAsJson, createObjectThatStringifiesTo, stringifyUsingCachedJson } from './json-cache';
 
 it('stringifyUsingCachedJson converts an object to JSON only once, even if other objects contain it', () => {
   let read = 0;
@@ -14,9 +10,9 @@ it('stringifyUsingCachedJson converts an object to JSON only once, even if other
     },
   };
   const around = {
-    first: cacheJsonAndReturnValue(answer),
+    first: cacheAsJson(answer),
     list: [1, null, answer],
-    last: wrapJsonTextForStringify('{"a":[]}'),
+    last: createObjectThatStringifiesTo('{"a":[]}'),
   };
   const text = stringifyUsingCachedJson(answer);
   expect(stringifyUsingCachedJson(around)).toBe(

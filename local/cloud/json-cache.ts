@@ -7,13 +7,13 @@ const PLACEHOLDER = randomUUID();
  * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached text
  * wherever it finds this value.
  */
-export function cacheJsonAndReturnValue<Value extends object>(immutableValue: Value): Value {
+export function cacheAsJson<Value extends object>(immutableValue: Value): Value {
   if (!texts.has(immutableValue)) texts.set(immutableValue, JSON.stringify(immutableValue));
   return immutableValue;
 }
 
 /** Wraps text that is already JSON. `stringifyUsingCachedJson` inserts it without parsing it. */
-export function wrapJsonTextForStringify(jsonText: string): object {
+export function createObjectThatStringifiesTo(jsonText: string): object {
   const value = {};
   texts.set(value, jsonText);
   return value;

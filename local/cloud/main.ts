@@ -5,10 +5,10 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
-import { setScriptThatRestrictsServersToCurrentUser } from '../../base/node/visitor-guard';
+import { restrictNewServersToCurrentUser } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, deriveOwnershipProofFromKeyFile, getKeyFilePath } from './data-folder';
-import { readGitHubApp } from './github/github-app';
+import { DataFolderInUse, deriveProofOfAccessToKeyFile, getKeyFilePath } from './data-folder';
+import { readGitHubAppSettings } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
 import {
@@ -110,7 +110,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await deriveOwnershipProofFromKeyFile(dataFolder);
+  const proof = await deriveProofOfAccessToKeyFile(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -176,7 +176,7 @@ async function run() {
     ]);
   };
   const restartsAfterCrash = options.linger && process.platform !== 'win32';
-  const githubApp = readGitHubApp(process.env);
+  const githubApp = readGitHubAppSettings(process.env);
   const build = await buildOf(process.argv[1]);
   const startedAt = Date.now();
   while (!service) {
@@ -244,7 +244,7 @@ function explain(error: unknown): string {
 }
 
 preventCrashWhenStandardOutputCloses();
-setScriptThatRestrictsServersToCurrentUser(join(import.meta.dirname, 'visitor-guard.cjs'));
+restrictNewServersToCurrentUser(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

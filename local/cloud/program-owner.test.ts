@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
-import { connectToTrustedProgram, isProgramOnPortTrusted } from './program-owner';
+import { connectToProgramOfCurrentUser, isProgramOnPortTrusted } from './program-owner';
 
 it('isProgramOnPortTrusted returns true if the program on the port belongs to the current user', async () => {
   const port = await findFreePort();
@@ -26,7 +26,7 @@ it('isProgramOnPortTrusted returns true for a process that the service has start
   const { pid, stdout } = program;
   await once(stdout, 'data');
   expect(await isProgramOnPortTrusted(port, { pid })).toBe(true);
-  (await connectToTrustedProgram(port, pid)).destroy();
+  (await connectToProgramOfCurrentUser(port, pid)).destroy();
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(

@@ -5,7 +5,7 @@ import { succeeds } from '../../base/common/succeeds';
 import type { PeerOwner } from '../../base/node/system/connection-table';
 import { createPreviewProcessManager } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
-import { findOwnerOfConnectionPeer } from '../../base/node/system/peer-owner';
+import { findUserAtOtherEnd } from '../../base/node/system/peer-owner';
 
 /** How long a busy program may take to accept a connection. */
 const ACCEPTED_WITHIN_MS = 1000;
@@ -38,7 +38,7 @@ async function waitForPeerOwner(
   const deadline = performance.now() + patienceMs;
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
-    const owner = await findOwnerOfConnectionPeer(socket);
+    const owner = await findUserAtOtherEnd(socket);
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
@@ -96,7 +96,7 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
  * Connects to a program of the user. Throws an error, before sending any data, if the program has ended and another
  * user's program now has its port. Skips this check if the operating system can't tell who owns a connection.
  */
-export async function connectToTrustedProgram(port: number, pid?: number): Promise<Socket> {
+export async function connectToProgramOfCurrentUser(port: number, pid?: number): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', noDelay: true });
   await once(socket, 'connect');
   const ignoreError = () => {};

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Context, MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { isConnectedProgramOwnedByCurrentUser } from '../../base/node/system/mac-system';
-import { findOwnerOfConnectionPeer } from '../../base/node/system/peer-owner';
+import { findUserAtOtherEnd } from '../../base/node/system/peer-owner';
 import {
   type CloudContext,
   type CloudEnvironment,
@@ -85,7 +85,7 @@ const notOwner = () =>
 
 /** Refuses requests from other users of this computer. Accepts a request if its user can't be determined. */
 export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const owner = await findOwnerOfConnectionPeer(c.env.incoming.socket);
+  const owner = await findUserAtOtherEnd(c.env.incoming.socket);
   if (owner !== 'self' && owner !== 'unknown') throw notOwner();
   await next();
 };
@@ -98,7 +98,7 @@ export async function requireRequestFromCurrentOsUser({
   env,
 }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
-  const owner = await findOwnerOfConnectionPeer(socket);
+  const owner = await findUserAtOtherEnd(socket);
   if (owner !== 'unknown') return;
   const isConfirmed = await isConnectedProgramOwnedByCurrentUser(socket);
   if (!isConfirmed) throw notOwner();

@@ -16,12 +16,12 @@ import { createDeploymentModule } from './deployments/deployments';
 import { createDiagnosticsModule } from './diagnostics/diagnostics';
 import { createGitHostModule } from './git-host/git-host';
 import { createGitHubModule } from './github/github';
-import type { GitHubApp } from './github/github-app';
+import type { GitHubAppSettings } from './github/github-app';
 import { createModuleThatForwardsActionsToHost } from './host-actions';
 import { createProjectSources } from './host-actions/project-source';
-import { createReaderForLastSelectedAiModel } from './models/last-selection';
+import { createLastSelectedModelLookup } from './models/last-selection';
 import { createModelModule } from './models/models';
-import { createPersonaModule } from './personas/personas';
+import { createReviewerPersonaModule } from './personas/personas';
 import { createProjectStore } from './projects/project-store';
 import { createProjectModule } from './projects/projects';
 import { createRealtimeServer } from './realtime';
@@ -47,7 +47,7 @@ interface ServiceModuleOptions {
   /** The folder for logs that users share. If it is null, the service accepts no logs. */
   diagnosticsFolder: string | null;
   /** The user's own GitHub App. Without it, users can’t connect to GitHub. */
-  githubApp: GitHubApp | null;
+  githubApp: GitHubAppSettings | null;
   /** Keeps the service running even if no application is using it, until the returned function is called. */
   holdService(): () => void;
   tokensExpiredBefore(): number;
@@ -164,10 +164,10 @@ export function createServiceModules(options: ServiceModuleOptions) {
     createAvatarModule(accounts, conversations, context),
     createModelModule({
       ...preferences,
-      lastSelection: createReaderForLastSelectedAiModel(context),
+      lastSelection: createLastSelectedModelLookup(context),
     }),
     createBillingModule(now),
-    createPersonaModule(context),
+    createReviewerPersonaModule(context),
     createDiagnosticsModule(context, options.diagnosticsFolder),
     createModuleForFeaturesUnavailableLocally(context),
   ];

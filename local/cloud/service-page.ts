@@ -29,7 +29,7 @@ const MARK = html`<svg class="mark" viewBox="32 32 448 448" fill="none" aria-hid
   <circle cx="256" cy="356" r="44" fill="#6f80ea" />
 </svg>`;
 
-export const renderServicePage = (title: string, content: unknown) => html`<!doctype html>
+export const renderHtmlPage = (title: string, content: unknown) => html`<!doctype html>
 <html lang="en">
   <head>
     <meta charset="utf-8" />

@@ -1,7 +1,7 @@
 import type Database from 'libsql';
 
 /** Creates functions that run prepared statements with the given values. */
-export function createSqlStatementFactory(database: Database.Database) {
+export function createPreparedStatementFactory(database: Database.Database) {
   return {
     /** Returns a function that reads the first row, or null if there is none. */
     one<Row>(sql: string) {

@@ -126,7 +126,7 @@ export const connectRuntime = (
 ) => connectSimulatedAgentRuntime(address, caller.token, originRuntimeId);
 
 /** Subscribes to a channel, and collects all messages from now on. */
-export async function collectMessages(
+export async function subscribeAndCollectMessages(
   { address }: TestService,
   caller: TestCaller,
   channel: string,

@@ -13,7 +13,10 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createContentSecurityPolicy } from '../../app/main/content-security-policy';
 import { createRequestChannel } from '../../app/shared/channels/channel';
-import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../../app/shared/window-settings';
+import {
+  createScriptThatDefinesWindowSettings,
+  WINDOW_SETTINGS_PATH,
+} from '../../app/shared/window-settings';
 import { InterfaceServer } from '../../app/shell/chromium/interface-server';
 import { WINDOW_SWITCHES } from '../../app/shell/chromium/window-browser';
 import { BrowserProcess } from '../../base/node/browser-process';
@@ -50,7 +53,7 @@ const userDataFolder = await mkdtemp(join(tmpdir(), 'shell-bench-'));
 const source = {
   folder: interfaceFolder,
   contentSecurityPolicy: createContentSecurityPolicy('http://127.0.0.1:8000', {}) ?? undefined,
-  scripts: { [WINDOW_SETTINGS_PATH]: () => createWindowSettingsScript({}) },
+  scripts: { [WINDOW_SETTINGS_PATH]: () => createScriptThatDefinesWindowSettings({}) },
 };
 const shell = openShell({ name: 'Shell bench', interfaceFolder, userDataFolder });
 const { application, channels, windows } = shell;

@@ -15,12 +15,12 @@ function bridgeFailure(toolCallId: string, message: string): ToolResult {
   });
 }
 
-export function createUnavailableToolFailure(toolCallId: string): ToolResult {
+export function createFailureForUnavailableTool(toolCallId: string): ToolResult {
   return bridgeFailure(toolCallId, 'Desktop tool executor is not available.');
 }
 
 /** Returns the result for a tool that doesn't exist on the desktop. */
-export function createUnknownToolFailure(toolCallId: string, toolName: string): ToolResult {
+export function createFailureForUnknownTool(toolCallId: string, toolName: string): ToolResult {
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
 
@@ -51,7 +51,7 @@ export function createTabNotFoundFailure(toolCallId: string, tabId: string): Too
  * Returns the result of a Google Drive call that the user has denied. Unlike the other failures in this file, it tells
  * the agent not to try again.
  */
-export function createGoogleDriveDeniedFailure(toolCallId: string): ToolResult {
+export function createFailureForDeniedGoogleDriveAccess(toolCallId: string): ToolResult {
   return failure(toolCallId, {
     code: 'permission_denied',
     message: 'Google Drive operation was denied or canceled by the user.',

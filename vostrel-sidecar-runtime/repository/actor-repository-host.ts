@@ -7,11 +7,11 @@ import type { RepositoryInvocationResult } from './command-line-result';
 import { getRepositoryCommandHelpIfRequested, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
+  createUniqueCommandKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
   type RepositoryRequest,
-  serializeCommandIdentity,
 } from './repository-host';
 import { repositoryInput } from './repository-input';
 import type { RequestFromCloud } from './repository-session';
@@ -144,7 +144,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = serializeCommandIdentity(payload, request);
+    const owner = createUniqueCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const previousInvocation = this.invocations.get(key);
@@ -164,7 +164,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = serializeCommandIdentity(payload, request);
+    const owner = createUniqueCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // Deletes an invocation only after it has finished, because a repeated call must get the same result until then.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));

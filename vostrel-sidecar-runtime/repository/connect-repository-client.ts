@@ -1,4 +1,4 @@
-import { gitSettingsFromEnvironment, withGitSettings } from '../../base/node/git';
+import { readGitSettingsFromEnvironment, withGitSettings } from '../../base/node/git';
 import type { RepositoryOperationResult } from './pull-request-records';
 import type { ListPullRequests } from './repository-adapter';
 import type { GitHubCliPullRequest, RepositoryClient } from './repository-client';
@@ -152,7 +152,7 @@ function createRepositoryApplication(
       const together = { ...base, ...Object.fromEntries(credentialVariables) };
       return {
         url,
-        env: withoutTokens(withGitSettings(together, gitSettingsFromEnvironment(env))),
+        env: withoutTokens(withGitSettings(together, readGitSettingsFromEnvironment(env))),
       };
     },
     environment: async (base = {}) =>

@@ -3,7 +3,7 @@ import { RepositoryFailure } from './repository-failure';
 /** The beginning of the comment that contains the findings of Vostrel's code review. */
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 
-export function assertIsReviewFindingsComment(commentBody: string): void {
+export function assertCommentContainsReviewFindings(commentBody: string): void {
   if (commentBody.startsWith(MARKER)) return;
   throw new RepositoryFailure('INVALID_ARGUMENT', 'A system findings comment is required.');
 }

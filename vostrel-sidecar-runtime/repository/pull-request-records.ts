@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../base/common/non-empty-text';
+import { getTextOrNull } from '../../base/common/non-empty-text';
 import { RepositoryFailure } from './repository-failure';
 import {
   type ProviderRecord,
@@ -170,7 +170,7 @@ export function normalizeRestComment(raw: unknown, serviceBacked = false): Norma
       ...textMember('url', comment.html_url),
     };
   }
-  const userName = MANAGED_LOGIN.test(String(login)) ? nonEmptyText(full_name) : null;
+  const userName = MANAGED_LOGIN.test(String(login)) ? getTextOrNull(full_name) : null;
   return {
     ...common,
     author: userName ?? string(login),

@@ -1,5 +1,5 @@
 import { isRecord } from '../../base/common/is-record';
-import { hasText, nonEmptyText } from '../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../base/common/non-empty-text';
 import { RepositoryFailure } from './repository-failure';
 
 /** The repository of a session, as described by the cloud service. */
@@ -33,9 +33,9 @@ export function readContext(response: unknown): RepositoryContext {
     canonical_url,
     repositoryId: String(repositoryId),
     provider: String(provider),
-    provider_login: nonEmptyText(provider_login) ?? '',
-    product_url_base: nonEmptyText(product_url_base) ?? '',
-    role: nonEmptyText(role) ?? '',
+    provider_login: getTextOrNull(provider_login) ?? '',
+    product_url_base: getTextOrNull(product_url_base) ?? '',
+    role: getTextOrNull(role) ?? '',
   };
 }
 

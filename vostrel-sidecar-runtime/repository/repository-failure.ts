@@ -75,5 +75,5 @@ export const unknownWrite = () =>
   );
 
 /** Returns whether the error means that an operation was refused before it changed anything. */
-export const isRefusedOperation = (error: unknown): error is RepositoryFailure =>
+export const isOperationRefusedError = (error: unknown): error is RepositoryFailure =>
   error instanceof RepositoryFailure && error.detail.outcome === 'not_started';

@@ -92,7 +92,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const serializeCommandIdentity = (
+export const createUniqueCommandKey = (
   payload: RepositoryPayload,
   { conversationId }: RepositoryRequest,
 ): string => JSON.stringify([conversationId, identityOf(payload)]);
@@ -126,7 +126,7 @@ export class RepositoryHost {
 
   /** Ends a command's access to its repositories. Call this after the command has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = serializeCommandIdentity(payload, request);
+    const owner = createUniqueCommandKey(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -140,7 +140,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, serializeCommandIdentity(payload, request)]);
+    const key = JSON.stringify([root, createUniqueCommandKey(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -158,7 +158,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: serializeCommandIdentity(payload, request),
+      owner: createUniqueCommandKey(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,

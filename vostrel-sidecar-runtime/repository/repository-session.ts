@@ -10,7 +10,7 @@ import {
 import type { GitUrlAndEnvironment } from './repository-client';
 import { type RepositoryContext, readContext, remoteSpellings } from './repository-context';
 import { RepositoryFailure } from './repository-failure';
-import { type RunGit, verifyCheckout } from './verify-checkout';
+import { type RunGit, verifyCheckoutFolderAndRemote } from './verify-checkout';
 
 /**
  * The purpose of a credential: "api" for requests to the host's API, "git" for git commands, and "findings" for
@@ -161,7 +161,7 @@ export class RepositorySession {
     if (!isSame) {
       throw new RepositoryFailure('REMOTE_MISMATCH', 'The repository binding changed.');
     }
-    const checkout = await verifyCheckout(root, await boundPath(), context, runGit);
+    const checkout = await verifyCheckoutFolderAndRemote(root, await boundPath(), context, runGit);
     this.commonFolder = checkout.commonDirectory;
     this.addresses = checkout.addresses;
     this.bound = context;

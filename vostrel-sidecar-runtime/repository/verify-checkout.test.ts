@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { runGit } from '../../base/node/git/run-git-fixture';
-import { verifyCheckout } from './verify-checkout';
+import { verifyCheckoutFolderAndRemote } from './verify-checkout';
 
 const REPOSITORY = {
   canonical_url: 'https://github.com/Ada/Shop.git',
@@ -33,10 +33,10 @@ it.each([
   ['git@example.com:Ada/Shop.git', null],
   ['/ada/shop.git', null],
 ])(
-  'verifyCheckout accepts the remote URL %s, and returns the canonical URL %s',
+  'verifyCheckoutFolderAndRemote accepts the remote URL %s, and returns the canonical URL %s',
   async (url, canonicalUrl) => {
     await git(root, ['remote', 'set-url', 'origin', url]);
-    const verified = verifyCheckout(root, root, REPOSITORY, git);
+    const verified = verifyCheckoutFolderAndRemote(root, root, REPOSITORY, git);
     if (canonicalUrl) expect(await verified).toMatchObject({ canonicalUrl });
     else await expect(verified).rejects.toMatchObject({ code: 'REMOTE_MISMATCH' });
   },

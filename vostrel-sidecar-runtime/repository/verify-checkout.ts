@@ -69,7 +69,7 @@ function isSameRepository(address: string, canonicalUrl: string, context: Reposi
 }
 
 /** Throws an error if the folder is no longer the chat's checkout, or if its remote leads to another repository. */
-export async function verifyCheckout(
+export async function verifyCheckoutFolderAndRemote(
   root: string,
   expectedPath: string | null,
   context: RepositoryContext,

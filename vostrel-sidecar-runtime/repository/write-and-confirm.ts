@@ -1,4 +1,8 @@
-import { isRefusedOperation, type RepositoryFailure, unknownWrite } from './repository-failure';
+import {
+  isOperationRefusedError,
+  type RepositoryFailure,
+  unknownWrite,
+} from './repository-failure';
 
 export interface ConfirmedWrite<WriteResponse, State> {
   write: () => Promise<WriteResponse>;
@@ -29,7 +33,7 @@ export async function writeAndConfirm<WriteResponse, State>({
   try {
     response = await write();
   } catch (error) {
-    if (isRefusedOperation(error)) refusal = error;
+    if (isOperationRefusedError(error)) refusal = error;
   }
   if (refusal && !explainRefusal) throw refusal;
   const state = await readBack(response).catch(() => {

@@ -2,9 +2,9 @@ import { hasText } from '../../base/common/non-empty-text';
 import { createToolRequest, type SidecarDesktopToolRequest } from '../proto/desktop-tool-request';
 import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
 import {
+  createFailureForUnavailableTool,
+  createFailureForUnknownTool,
   createToolFailureFromError,
-  createUnavailableToolFailure,
-  createUnknownToolFailure,
 } from '../proto/tool-failures';
 
 export interface ToolContext {
@@ -100,7 +100,7 @@ export class DesktopToolBridge {
   private async execute(request: SidecarDesktopToolRequest, run: Run): Promise<ToolResult> {
     const { requestId, toolCallId, toolName, args } = request;
     const executor = this.options.getLocalToolExecutor();
-    if (!executor) return createUnavailableToolFailure(toolCallId);
+    if (!executor) return createFailureForUnavailableTool(toolCallId);
     const { isProjectRootRegistered = () => false } = this.options;
     const path = textOrNone(args.project_path);
     try {
@@ -111,7 +111,7 @@ export class DesktopToolBridge {
         conversationId: run.conversationId,
         signal: run.ending.signal,
       });
-      return result ?? createUnknownToolFailure(toolCallId, toolName);
+      return result ?? createFailureForUnknownTool(toolCallId, toolName);
     } catch (error) {
       return createToolFailureFromError(toolCallId, error);
     }

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { holdCloudServiceLease } from './keep-cloud-service-in-use';
+import { maintainCloudServiceConnection } from './keep-cloud-service-in-use';
 
 it('the request that keeps the cloud service running is sent again after it was rejected or interrupted', async () => {
   const server = createServer();
@@ -15,7 +15,7 @@ it('the request that keeps the cloud service running is sent again after it was 
 
   const first = nextRequest();
   const invited = vi.fn();
-  holdCloudServiceLease(`http://127.0.0.1:${port}/lease`, invited, 10);
+  maintainCloudServiceConnection(`http://127.0.0.1:${port}/lease`, invited, 10);
   (await first).write('{"lease":"held"}\n{}\n{"invitation":"a"}\n');
   await vi.waitFor(() => expect(invited.mock.calls).toEqual([['a']]));
   const second = nextRequest();

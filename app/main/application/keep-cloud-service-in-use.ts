@@ -8,12 +8,12 @@ const RETRY_MS = 2000;
  * connection is lost, for example because the service was restarted, sends the request again. The service also uses the
  * response to report invitations that the user has opened in a browser.
  */
-export function holdCloudServiceLease(
-  leaseUrl: string,
+export function maintainCloudServiceConnection(
+  keepAliveUrl: string,
   onInvitationOpened: (token: string) => void,
   reconnectDelayMs = RETRY_MS,
 ): void {
-  const request = get(leaseUrl, { agent: false }, (response) => {
+  const request = get(keepAliveUrl, { agent: false }, (response) => {
     // Without this `error` listener, a lost connection would cause an uncaught exception.
     const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
@@ -25,9 +25,9 @@ export function holdCloudServiceLease(
   request.on('error', () => {});
   request.on('close', () => {
     setTimeout(
-      holdCloudServiceLease,
+      maintainCloudServiceConnection,
       reconnectDelayMs,
-      leaseUrl,
+      keepAliveUrl,
       onInvitationOpened,
       reconnectDelayMs,
     ).unref();

@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
   ConversationMetadataPatch,
@@ -36,9 +36,9 @@ async function readErrorMessage(response: Response): Promise<string> {
     error?: { message?: unknown };
   } | null;
   return (
-    nonEmptyText(body?.detail) ??
-    nonEmptyText(body?.error?.message) ??
-    nonEmptyText(response.statusText) ??
+    getTextOrNull(body?.detail) ??
+    getTextOrNull(body?.error?.message) ??
+    getTextOrNull(response.statusText) ??
     'Failed to persist conversation git metadata'
   );
 }

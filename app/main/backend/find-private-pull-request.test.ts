@@ -2,7 +2,7 @@ import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
-import { findPrivatePullRequest } from './find-private-pull-request';
+import { retryFailedPullRequestLookup } from './find-private-pull-request';
 
 const askGithub = vi.fn<typeof fetch>();
 beforeEach(() => {
@@ -42,7 +42,8 @@ async function installFakeGh(answer: string) {
   await chmod(program, 0o755);
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
   const githubCommandEnvironment = async () => ({ ...process.env, GH_TOKEN: 'secret' });
-  return (record: typeof seen) => findPrivatePullRequest(record, { githubCommandEnvironment });
+  return (record: typeof seen) =>
+    retryFailedPullRequestLookup(record, { githubCommandEnvironment });
 }
 
 it("reads a private pull request with the user's GitHub account", async () => {

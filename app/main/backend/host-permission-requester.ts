@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { askOnBehalfOfChatParticipant } from '../../../base/common/ask-while-participating';
+import { askUnlessParticipantLeavesChat } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
 import { formatParticipantName } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
@@ -12,7 +12,7 @@ import { HostOperationError } from '../../features/project-source/main/host-acti
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { askUser, type PermissionPrompts } from './permission-prompts';
 
-export interface CollaboratorActionPromptOptions {
+export interface HostPermissionRequesterOptions {
   apiBaseUrl: string;
   getAccessToken: () => string | null;
   broker: PermissionPrompts['broker'];
@@ -58,11 +58,11 @@ const createArchivedError = () =>
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
-export function createPromptToAllowCollaboratorActions({
+export function createHostPermissionRequester({
   apiBaseUrl,
   getAccessToken,
   broker,
-}: CollaboratorActionPromptOptions): AskHostToAllowAction {
+}: HostPermissionRequesterOptions): AskHostToAllowAction {
   return async (question, signal) => {
     const chatPath = `/chat/conversations/${encodeURIComponent(question.conversationId)}`;
     const readFromCloud = async (path: string): Promise<unknown> => {
@@ -91,7 +91,7 @@ export function createPromptToAllowCollaboratorActions({
     };
     const ask = (askSignal: AbortSignal) =>
       askUser(broker, createPrompt(question, name), askSignal);
-    const isAllowed = await askOnBehalfOfChatParticipant(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askUnlessParticipantLeavesChat(isStillAllowedToAsk, signal, ask);
     // Reads the chat once more, because it may have been archived, or the collaborator may have left, just before the
     // user answered.
     const latestState = await readChatState();

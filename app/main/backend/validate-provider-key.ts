@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import type {
   ProviderId,
   ProviderValidation,
@@ -22,7 +22,7 @@ export async function validateProviderKey(
     status: isKnown ? (validation.status as ValidationStatus) : 'unverified',
     is_valid: validation.isValid,
     message: validation.message,
-    redacted_label: nonEmptyText(validation.redactedLabel),
-    checked_at: nonEmptyText(validation.checkedAt),
+    redacted_label: getTextOrNull(validation.redactedLabel),
+    checked_at: getTextOrNull(validation.checkedAt),
   };
 }

@@ -1,6 +1,6 @@
 import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { getErrorMessage } from '../../../base/common/message-of';
-import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../base/common/non-empty-text';
 import { readFileIfPresent } from '../../../base/node/private-file';
 import { writeAndVerifyFile } from '../../../base/node/verified-file';
 import type { KeyValidation, ProviderId } from '../../shared/channels/credentials';
@@ -36,7 +36,7 @@ function createEntry(key: string, validation: Partial<KeyValidation>, now: strin
   const { validation_status = 'unverified', last_validated_at, redacted_label } = validation;
   return {
     api_key: key,
-    redacted_label: nonEmptyText(redacted_label) ?? redactSecret(key),
+    redacted_label: getTextOrNull(redacted_label) ?? redactSecret(key),
     validation_status,
     last_validated_at: last_validated_at ?? (validation_status === 'unverified' ? null : now),
     available_model_ids: validation.available_model_ids ?? null,

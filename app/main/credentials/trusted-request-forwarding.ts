@@ -52,7 +52,7 @@ export function resolveLocalDevApiProxyOrigin(env: Environment): string | null {
  * Creates a function that changes the headers of the window's requests. It removes all headers about the user's
  * accounts, which a page could have forged, and adds the correct ones if the cloud service needs them.
  */
-export function createHookThatSetsTrustedAccountHeaders(
+export function createAccountHeaderHook(
   credentialSources: CredentialHeaderSources,
   developmentProxyOrigin: string | null,
 ): RequestHeaderHook {
@@ -113,6 +113,6 @@ export function setupTrustedRuntimeRequestForwarding(
   const apiOrigin = new URL(URL.canParse(apiBaseUrl) ? apiBaseUrl : DEV_API_BASE_FALLBACK).origin;
   return session.rewriteRequestHeaders(
     [`${apiOrigin}/*`, ...(proxyOrigin ? [`${proxyOrigin}${PROXY_PREFIX}/*`] : [])],
-    createHookThatSetsTrustedAccountHeaders(sources, proxyOrigin),
+    createAccountHeaderHook(sources, proxyOrigin),
   );
 }

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { Environment } from '../../../base/common/setting-names';
 import type { ShellApplication, Unsubscribe } from '../../shell';
 import type { WindowGetter } from '../window/send-to-renderer';
-import { isHeadlessControlEnabled } from './switches';
+import { isStdinControlEnabled } from './switches';
 
 const RESULT_PREFIX = 'VOSTREL_HEADLESS_OUTAGE_RESULT:';
 
@@ -57,7 +57,7 @@ export function setupHeadlessOutageControl({
   input = process.stdin,
   output = process.stdout,
 }: HeadlessControlOptions): Unsubscribe | undefined {
-  if (!isHeadlessControlEnabled(application, env)) return undefined;
+  if (!isStdinControlEnabled(application, env)) return undefined;
 
   const reply = (record: { id: string; result?: unknown; error?: string }) =>
     output.write(`${RESULT_PREFIX}${JSON.stringify(record)}\n`);

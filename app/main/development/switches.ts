@@ -2,7 +2,7 @@ import { type Environment, isDevelopmentRun } from '../../../base/common/setting
 import type { ShellApplication } from '../../shell';
 
 /** Returns whether another program controls the application over standard input, while the window stays hidden. */
-export function isHeadlessControlEnabled(
+export function isStdinControlEnabled(
   application: Pick<ShellApplication, 'isPackaged'>,
   env: Environment = process.env,
 ): boolean {

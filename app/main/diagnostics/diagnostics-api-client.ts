@@ -1,5 +1,5 @@
 import { isRecord } from '../../../base/common/is-record';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../base/node/cloud-request';
 import { type RemoteDiagnosticsConsent, remoteDiagnosticsConsent } from './consent-record';
 
@@ -19,7 +19,7 @@ export class DiagnosticsApiError extends Error {
 async function errorOf(response: Response): Promise<DiagnosticsApiError> {
   const body: unknown = await response.json().catch(() => null);
   const codes = isRecord(body) ? [body.error_code, body.code, body.detail] : [];
-  const code = codes.map(nonEmptyText).find(Boolean) ?? 'request_failed';
+  const code = codes.map(getTextOrNull).find(Boolean) ?? 'request_failed';
   return new DiagnosticsApiError(response.status, code);
 }
 

@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { KeyedQueue } from '../../../base/common/keyed-queue';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import { readTokenClaims } from '../../../base/common/token-claims';
 import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics';
 import {
   DIAGNOSTICS_POLICY,
-  discardLogSharingConsentFromOtherDevices,
   fromRemote,
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
+  resetCloudConsentUnlessGivenHere,
   toStatus,
 } from './consent-record';
 import {
@@ -140,7 +140,7 @@ export class DiagnosticsConsentController {
     }
     return this.accept(
       scope,
-      discardLogSharingConsentFromOtherDevices(fromRemote(remoteConsent, this.now()), local),
+      resetCloudConsentUnlessGivenHere(fromRemote(remoteConsent, this.now()), local),
     );
   }
 
@@ -243,7 +243,7 @@ export class DiagnosticsConsentController {
   }
 
   private async selectScope(token: string): Promise<string> {
-    const subject = nonEmptyText(readTokenClaims(token).sub);
+    const subject = getTextOrNull(readTokenClaims(token).sub);
     if (!subject) throw new Error('Invalid access token');
     return this.enterScope(subject);
   }

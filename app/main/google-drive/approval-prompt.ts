@@ -1,6 +1,6 @@
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { isRecord } from '../../../base/common/is-record';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import type { PermissionPrompt, PermissionRisk } from '../../shared/permission-prompt';
 import type { ApprovalContext } from './google-drive-service';
 
@@ -27,7 +27,7 @@ export interface DriveToolCall {
 }
 
 const texts = (...values: unknown[]): string[] =>
-  values.flat().filter((value): value is string => nonEmptyText(value) !== null);
+  values.flat().filter((value): value is string => getTextOrNull(value) !== null);
 
 /** Returns the IDs of the folders to which a call adds a file, and of the folders from which it removes the file. */
 export function folderIdsForOperation(toolName: string, input: Record<string, unknown>) {
@@ -50,9 +50,9 @@ export function readDriveToolCall({ params }: ToolRequest): DriveToolCall | null
   return {
     toolName,
     input,
-    googleAccountId: nonEmptyText(input.googleAccountId) ?? '',
-    fileId: nonEmptyText(input.fileId) ?? '',
-    name: nonEmptyText(input.name) ?? '',
+    googleAccountId: getTextOrNull(input.googleAccountId) ?? '',
+    fileId: getTextOrNull(input.fileId) ?? '',
+    name: getTextOrNull(input.name) ?? '',
     isPermanentDelete: toolName === 'googleDriveDelete' && input.permanent === true,
     ...folderIdsForOperation(toolName, input),
   };

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../base/common/is-record';
-import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import type { GoogleDriveConnectPhase } from '../../shared/channels/google-drive';
 import {
@@ -106,7 +106,7 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   const result = isRecord(body) ? body : {};
   if (!isOk || result.error) {
     const errorCode = safeGoogleDriveOAuthCode(result.error);
-    const description = nonEmptyText(result.error_description);
+    const description = getTextOrNull(result.error_description);
     const summary = `Google returned ${errorCode ?? 'an OAuth error'}`;
     const reason =
       (description && `${summary}: ${description}`) ||
@@ -158,10 +158,10 @@ async function fetchDriveAccount(accessToken: string, env: Environment, signal: 
   }
   const user = isRecord(body) && isRecord(body.user) ? body.user : {};
   const account = {
-    googleAccountId: nonEmptyText(user.permissionId) ?? '',
-    googleAccountEmail: nonEmptyText(user.emailAddress) ?? '',
-    displayName: nonEmptyText(user.displayName) ?? '',
-    avatarUrl: nonEmptyText(user.photoLink) ?? '',
+    googleAccountId: getTextOrNull(user.permissionId) ?? '',
+    googleAccountEmail: getTextOrNull(user.emailAddress) ?? '',
+    displayName: getTextOrNull(user.displayName) ?? '',
+    avatarUrl: getTextOrNull(user.photoLink) ?? '',
   };
   const logDetails = {
     statusCode,
@@ -181,15 +181,15 @@ export async function completeGoogleDriveOAuth(
   authorization: GoogleAuthorization,
 ): Promise<GoogleSignIn> {
   const tokens = await exchangeCodeForToken(authorization);
-  const accessToken = nonEmptyText(tokens.access_token);
-  const refreshToken = nonEmptyText(tokens.refresh_token);
+  const accessToken = getTextOrNull(tokens.access_token);
+  const refreshToken = getTextOrNull(tokens.refresh_token);
   if (!accessToken || !refreshToken) {
     return fail('refresh_token_validation', 'Reconnect Google Drive and approve offline access.', {
       accessCredentialPresent: accessToken !== null,
       refreshCredentialPresent: refreshToken !== null,
     });
   }
-  const scopes = (nonEmptyText(tokens.scope) ?? '').split(/\s+/).filter(Boolean);
+  const scopes = (getTextOrNull(tokens.scope) ?? '').split(/\s+/).filter(Boolean);
   const grantedScopes = scopes.length > 0 ? scopes : [GOOGLE_DRIVE_SCOPE];
   logGoogleDriveConnectPhase('refresh_token_validation', 'success', {
     accessCredentialPresent: true,

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { GoogleDriveFile } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import type { DriveRequest, LimitedBytes } from './drive-requests';
 
 /** The fields that are requested from Google Drive for each file. */
@@ -13,7 +13,7 @@ const EXPORT_TYPES: Record<string, string> = {
   [`${NATIVE_TYPE}drawing`]: 'image/png',
 };
 
-const text = (value: unknown): string => nonEmptyText(value) ?? '';
+const text = (value: unknown): string => getTextOrNull(value) ?? '';
 
 /** Converts a file resource of the Google Drive API to the format for agents. Missing fields become empty. */
 export const toGoogleDriveFile = (file: Record<string, unknown> = {}): GoogleDriveFile => ({

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../base/common/is-record';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import { getGoogleUrls } from './google-services';
 
@@ -40,7 +40,7 @@ async function readLimited(response: Response, limit: number): Promise<LimitedBy
 
 async function readDriveError(response: Response): Promise<Error> {
   const body: unknown = await response.json().catch(() => null);
-  const message = isRecord(body) && isRecord(body.error) ? nonEmptyText(body.error.message) : null;
+  const message = isRecord(body) && isRecord(body.error) ? getTextOrNull(body.error.message) : null;
   return new Error(message ?? `Google Drive API failed: ${response.status}`);
 }
 

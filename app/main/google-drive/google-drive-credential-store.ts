@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { isRecord } from '../../../base/common/is-record';
 import { KeyedQueue } from '../../../base/common/keyed-queue';
-import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../base/common/non-empty-text';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
@@ -128,14 +128,14 @@ export class GoogleDriveCredentialStore {
     const { sealedRefreshToken: sealed, grantedScopes } = record;
     // Also reads tokens that earlier versions stored without encryption. The next write encrypts them.
     const refreshToken =
-      nonEmptyText(record.refreshToken) ?? (hasText(sealed) && (await this.secrets.open(sealed)));
+      getTextOrNull(record.refreshToken) ?? (hasText(sealed) && (await this.secrets.open(sealed)));
     if (!refreshToken) return null;
     return {
       googleAccountId: record.googleAccountId.trim(),
       googleAccountEmail: textOf(record.googleAccountEmail),
       displayName: textOf(record.displayName),
       avatarUrl: textOf(record.avatarUrl),
-      grantedScopes: Array.isArray(grantedScopes) ? grantedScopes.filter(nonEmptyText) : [],
+      grantedScopes: Array.isArray(grantedScopes) ? grantedScopes.filter(getTextOrNull) : [],
       connectedAt: textOf(record.connectedAt),
       updatedAt: textOf(record.updatedAt),
       refreshToken,

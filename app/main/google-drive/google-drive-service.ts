@@ -4,7 +4,7 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
 import { isRecord } from '../../../base/common/is-record';
 import { getErrorMessage } from '../../../base/common/message-of';
-import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import type { GoogleDriveStatus } from '../../shared/channels/google-drive';
 import { getExpiryTime, revokeGoogleDriveToken } from './complete-google-drive-oauth';
@@ -172,8 +172,8 @@ export class GoogleDriveService {
       googleAccountId: credential.googleAccountId,
       googleAccountEmail,
       displayName,
-      fileId: nonEmptyText(file.id) ?? fileId,
-      fileName: nonEmptyText(file.name) ?? '',
+      fileId: getTextOrNull(file.id) ?? fileId,
+      fileName: getTextOrNull(file.name) ?? '',
     };
   }
 
@@ -257,7 +257,7 @@ export class GoogleDriveService {
     const body: unknown = await response.json();
     const tokens = isRecord(body) ? body : {};
     if (!response.ok || tokens.error || !hasText(tokens.access_token)) {
-      const reason = nonEmptyText(tokens.error_description) ?? nonEmptyText(tokens.error);
+      const reason = getTextOrNull(tokens.error_description) ?? getTextOrNull(tokens.error);
       throw new Error(reason ?? 'Google Drive token refresh failed');
     }
     const newToken = {

@@ -2,7 +2,7 @@ import type {
   ToolRequest,
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { createGoogleDriveDeniedFailure } from 'vostrel-sidecar-runtime/proto/tool-failures';
+import { createFailureForDeniedGoogleDriveAccess } from 'vostrel-sidecar-runtime/proto/tool-failures';
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 import {
   ACCOUNT_CHANGED,
@@ -57,12 +57,12 @@ export class GoogleDriveToolAdapter {
     if (!params?.$case.startsWith('googleDrive')) return null;
     const { signal } = context;
     const approved = await this.approve(request, context);
-    if (!approved || signal.aborted) return createGoogleDriveDeniedFailure(toolCallId);
+    if (!approved || signal.aborted) return createFailureForDeniedGoogleDriveAccess(toolCallId);
     const outcome = await carryOut(this.service, params, { signal, approved });
     if (!outcome) return null;
     const result = Object.values(outcome)[1] as { error?: { code: string } };
     return result.error?.code === ACCOUNT_CHANGED
-      ? createGoogleDriveDeniedFailure(toolCallId)
+      ? createFailureForDeniedGoogleDriveAccess(toolCallId)
       : { toolCallId, outcome };
   };
 }

@@ -118,7 +118,7 @@ export async function runGoogleDriveOAuth({
     timeoutMs,
     onTimeout: () =>
       attempt.abort(callbackFailure('timeout', 'The Google Drive connection timed out.')),
-    createRefusal: () => ({ status: 404, body: 'Not found' }),
+    createErrorResponse: () => ({ status: 404, body: 'Not found' }),
     async createResponse(query, connectionClosed) {
       // Rejects repeated requests from the browser, because the code can be exchanged only once.
       if (isCompleting) return failurePage(400, FOREIGN_CALLBACK);

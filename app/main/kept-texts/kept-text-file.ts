@@ -7,7 +7,7 @@ import {
 } from '../../../base/node/private-file';
 import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
 import {
-  isNameOfUnsentDraft,
+  isStorageKeyOfUnsentDraft,
   type KeptTexts,
   type TextChanges,
 } from '../../shared/channels/kept-texts';
@@ -79,7 +79,7 @@ export class KeptTextFile {
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(
-      ([name, line]) => isNameOfUnsentDraft(name) && this.written.get(name) !== line,
+      ([name, line]) => isStorageKeyOfUnsentDraft(name) && this.written.get(name) !== line,
     );
   }
 

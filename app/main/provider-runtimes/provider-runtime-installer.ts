@@ -3,7 +3,7 @@ import { access, mkdir, mkdtemp, readdir, rename, stat } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path';
 import type { Environment } from '../../../base/common/setting-names';
 import { SharedFlights } from '../../../base/common/single-flight';
-import { removeTree } from '../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../base/node/remove-tree';
 import { type RunOptions, runProgram } from '../../../base/node/run-program';
 import type { ProviderRuntimeProgress } from '../../shared/channels/desktop-setup';
 import { downloadArchive } from './download-archive';
@@ -129,10 +129,10 @@ export class ProviderRuntimeInstaller {
       if (!(await this.isUnused(folder))) {
         throw new Error(`${runtime.provider} is in use. Close its running sessions and retry.`);
       }
-      await removeTree(folder);
+      await deleteFileOrFolder(folder);
     }
     for (const name of await readdir(providerFolder)) {
-      if (name.startsWith(WORKING_FOLDER)) await removeTree(join(providerFolder, name));
+      if (name.startsWith(WORKING_FOLDER)) await deleteFileOrFolder(join(providerFolder, name));
     }
     const working = await mkdtemp(join(providerFolder, WORKING_FOLDER));
     try {
@@ -141,7 +141,7 @@ export class ProviderRuntimeInstaller {
       // Renames the folder only after everything has been unpacked, so that a folder with this name is always complete.
       await rename(unpacked, folder);
     } finally {
-      await removeTree(working).catch(() => {});
+      await deleteFileOrFolder(working).catch(() => {});
     }
   }
 
@@ -198,7 +198,7 @@ export class ProviderRuntimeInstaller {
     const [, ...surplus] = older.sort((a, b) => b.time - a.time);
     for (const { path } of surplus) {
       if (!(await this.isUnused(path))) continue;
-      await removeTree(path).catch((error) =>
+      await deleteFileOrFolder(path).catch((error) =>
         console.warn('[provider-setup] Old runtime cleanup skipped:', error),
       );
     }

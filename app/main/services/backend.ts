@@ -21,7 +21,7 @@ import {
   type DesktopToolGroup,
   type DesktopTools,
 } from '../backend/desktop-tools';
-import { findPrivatePullRequest } from '../backend/find-private-pull-request';
+import { retryFailedPullRequestLookup } from '../backend/find-private-pull-request';
 import { setupBackendWakeRecovery } from '../backend/host-actions/wake-recovery';
 import {
   createRuntimeEnvironmentGetter,
@@ -269,8 +269,8 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
-      findPrivatePullRequest: (publicResult) =>
-        findPrivatePullRequest(publicResult, services.github.connection.commands),
+      retryFailedPullRequestLookup: (publicResult) =>
+        retryFailedPullRequestLookup(publicResult, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

@@ -3,12 +3,12 @@ import type { BrowserWorkspaceService } from '../../features/browser-workspace/m
 import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
-import { updateRegisteredRepository } from '../../features/project-source/main/github-sync/register-project-repository';
+import { updateProjectRepositoryInCloud } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
-import { applyPendingUpdates } from '../../features/project-source/main/merged-work/apply-pending-updates';
+import { pullMergedCommits } from '../../features/project-source/main/merged-work/apply-pending-updates';
 import { canCommitsReachExternalHost } from '../../features/project-source/main/publishing/external-remotes';
 import { updateCredentialHelperPath } from '../../features/project-source/main/publishing/managed-remote';
 import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
@@ -28,7 +28,7 @@ import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDraftGenerator } from '../backend/draft-generators';
-import { createPromptToAllowCollaboratorActions } from '../backend/host-permission-requester';
+import { createHostPermissionRequester } from '../backend/host-permission-requester';
 import type { PermissionPrompts } from '../backend/permission-prompts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
@@ -174,7 +174,7 @@ export const dueMerges: Service<
               console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
           await deleteUnusedChatRecords(folder);
-          await applyPendingUpdates(folder, tellUser);
+          await pullMergedCommits(folder, tellUser);
         }
       },
     ),
@@ -194,7 +194,7 @@ export const gitActions: Service<
         windows: shell.windows,
         readProjectSource: checkoutServices.readProjectSource,
         registerProjectAnew: (projectId) =>
-          updateRegisteredRepository(projectId, {
+          updateProjectRepositoryInCloud(projectId, {
             ...checkoutServices,
             github: github.connection,
           }),
@@ -217,7 +217,7 @@ export const hostOperations: Service<
     const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
     return new HostOperationRouter(
       { ...gitWork, backUp },
-      createPromptToAllowCollaboratorActions({ apiBaseUrl, getAccessToken, broker }),
+      createHostPermissionRequester({ apiBaseUrl, getAccessToken, broker }),
     );
   },
 };

@@ -1,4 +1,4 @@
-import { setNetworkEnvironmentProvider } from '../../../base/node/git';
+import { setProviderOfGitNetworkVariables } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
@@ -92,7 +92,7 @@ export const github: Service<
 /** Provides GitHub credentials to the git commands that the application runs. */
 export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
   create: (_context, { github }) =>
-    setNetworkEnvironmentProvider(github.connection.commands.githubGitCommandEnvironment),
+    setProviderOfGitNetworkVariables(github.connection.commands.githubGitCommandEnvironment),
   close: (uninstall) => uninstall(),
 };
 

@@ -15,7 +15,7 @@ import { setRepositoryApplicationResolver } from '../../features/project-source/
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-session';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
 import { runCommandAndUpdateProjectFolder } from '../../features/project-source/main/merged-work/agent-merge';
-import { prepareForAgentCommand } from '../../features/project-source/main/pull-requests/prepare-for-agent-command';
+import { prepareVostrelGitForAgentCommand } from '../../features/project-source/main/pull-requests/prepare-for-agent-command';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -117,7 +117,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             : await services.hostOperations.folderOf(conversationId);
           if (root === null) throw new Error('The bound repository checkout is unavailable.');
           if (payload.args || payload.git_push)
-            await prepareForAgentCommand(root, payload.args, preparation);
+            await prepareVostrelGitForAgentCommand(root, payload.args, preparation);
           // Stops before a connection is opened if the call has been canceled.
           signal.throwIfAborted();
           const run = () =>

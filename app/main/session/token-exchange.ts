@@ -1,5 +1,5 @@
 import { getErrorMessage } from '../../../base/common/message-of';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import {
   readTokenRefreshFailure,
@@ -44,7 +44,7 @@ const deferred = (failure: string, reason: string): TemporaryRefreshFailure => (
 export async function exchangeRefreshToken(
   options: TokenExchangeOptions,
   refreshToken: string,
-  isSameSession: () => boolean,
+  isSessionStillCurrent: () => boolean,
 ): Promise<TokenExchange> {
   const { apiBaseUrl, fetchImpl = fetch, requestTimeoutMs = 15_000 } = options;
   const loggedBase = redactUrl(apiBaseUrl);
@@ -53,13 +53,13 @@ export async function exchangeRefreshToken(
     try {
       await options.writeRefreshToken(token);
     } catch (error) {
-      if (isSameSession()) console.error(failure, getErrorMessage(error));
+      if (isSessionStillCurrent()) console.error(failure, getErrorMessage(error));
     }
   };
 
   const handleRejection = async (response: Response): Promise<TokenExchange> => {
     const rejection = await readTokenRefreshFailure(response);
-    if (!isSameSession()) return ENDED;
+    if (!isSessionStillCurrent()) return ENDED;
     console.warn('[auth] desktop access-token refresh failed', {
       apiBase: loggedBase,
       ...rejection,
@@ -72,7 +72,7 @@ export async function exchangeRefreshToken(
       );
     }
     await save(null, '[auth] failed to clear rejected desktop refresh token');
-    return isSameSession() ? { type: 'rejected' } : ENDED;
+    return isSessionStillCurrent() ? { type: 'rejected' } : ENDED;
   };
 
   const handleTokens = async (response: Response): Promise<TokenExchange> => {
@@ -80,21 +80,21 @@ export async function exchangeRefreshToken(
     try {
       body = (await response.json()) as Record<string, unknown> | null;
     } catch {
-      if (!isSameSession()) return ENDED;
+      if (!isSessionStillCurrent()) return ENDED;
       console.warn('[auth] desktop access-token refresh returned invalid JSON');
       return deferred('invalid_json', 'Authentication refresh returned an invalid response.');
     }
-    if (!isSameSession()) return ENDED;
-    const accessToken = nonEmptyText(body?.access_token);
+    if (!isSessionStillCurrent()) return ENDED;
+    const accessToken = getTextOrNull(body?.access_token);
     if (!accessToken) {
       console.warn('[auth] desktop access-token refresh returned no access token');
       return deferred('missing_access_token', 'Authentication refresh returned no access token.');
     }
-    const replacement = nonEmptyText(body?.refresh_token);
+    const replacement = getTextOrNull(body?.refresh_token);
     if (replacement) {
       await save(replacement, '[auth] failed to persist replacement desktop refresh token');
     }
-    return isSameSession()
+    return isSessionStillCurrent()
       ? { type: 'renewed', accessToken, isReplaced: replacement !== null }
       : ENDED;
   };
@@ -105,13 +105,13 @@ export async function exchangeRefreshToken(
     const request = { method: 'POST', body, timeoutMs: requestTimeoutMs } as const;
     response = await sendToCloud(apiBaseUrl, '/auth/refresh', request, fetchImpl);
   } catch (error) {
-    if (!isSameSession()) return ENDED;
+    if (!isSessionStillCurrent()) return ENDED;
     console.warn('[auth] desktop access-token refresh request failed', {
       apiBase: loggedBase,
       error: getErrorMessage(error),
     });
     return deferred('transport_failure', 'Authentication refresh is temporarily unavailable.');
   }
-  if (!isSameSession()) return ENDED;
+  if (!isSessionStillCurrent()) return ENDED;
   return response.ok ? handleTokens(response) : handleRejection(response);
 }

@@ -67,7 +67,7 @@ export async function startAuthorizationCallbackServer(
     ...(registeredPort && { host: 'localhost', port: registeredPort }),
     timeoutMs,
     onTimeout: () => reject(new Error(`${signIn} callback timed out`)),
-    createRefusal: (reason) =>
+    createErrorResponse: (reason) =>
       reason === 'address' ? failed(400, 'Invalid callback URL.') : failed(404, 'Not found.'),
     createResponse(query) {
       if (expectedState !== undefined && query.get('state') !== expectedState) {

@@ -18,7 +18,7 @@ export interface LoopbackListenerOptions {
   port?: number;
   timeoutMs: number;
   onTimeout: () => void;
-  createRefusal: (reason: 'method' | 'address' | 'path') => LoopbackReply;
+  createErrorResponse: (reason: 'method' | 'address' | 'path') => LoopbackReply;
   createResponse: (
     query: URLSearchParams,
     gone: AbortSignal,
@@ -45,16 +45,16 @@ export async function startLoopbackListener({
   port = 0,
   timeoutMs,
   onTimeout,
-  createRefusal,
+  createErrorResponse,
   createResponse,
 }: LoopbackListenerOptions): Promise<LoopbackListener> {
   const server = createServer(async (request, response) => {
-    if (request.method !== 'GET') return reply(response, createRefusal('method'));
+    if (request.method !== 'GET') return reply(response, createErrorResponse('method'));
     const target = request.url ?? '';
     const base = `http://${CALLBACK_HOST}`;
-    if (!URL.canParse(target, base)) return reply(response, createRefusal('address'));
+    if (!URL.canParse(target, base)) return reply(response, createErrorResponse('address'));
     const { pathname, searchParams } = new URL(target, base);
-    if (pathname !== path) return reply(response, createRefusal('path'));
+    if (pathname !== path) return reply(response, createErrorResponse('path'));
     const connectionClosed = new AbortController();
     response.once('close', () => connectionClosed.abort());
     const result = await createResponse(searchParams, connectionClosed.signal);

@@ -72,7 +72,7 @@ export async function startOAuthLoopbackServer(
     path,
     timeoutMs,
     onTimeout,
-    createRefusal: (reason) => REFUSALS[reason],
+    createErrorResponse: (reason) => REFUSALS[reason],
     createResponse(query) {
       const result = readCallbackResult(query);
       if (result.kind === 'refused') return { status: 400, body: result.reason };

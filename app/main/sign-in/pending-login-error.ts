@@ -4,7 +4,7 @@ import { loginErrorChannels } from '../../shared/channels/auth';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
 /** Keeps the error of the last sign-in until the window has shown it. */
-export function createPendingLoginErrorStore(getMainWindow: WindowGetter) {
+export function createUnshownLoginErrorStore(getMainWindow: WindowGetter) {
   let pending: LoginErrorEnvelope | null = null;
 
   return {

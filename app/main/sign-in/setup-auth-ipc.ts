@@ -11,7 +11,7 @@ import { parseDeepLink } from './deep-link';
 import type { LaunchLinks } from './launch-links';
 import { registerLinkScheme } from './link-scheme';
 import { createDeepLinkDelivery } from './pending-link';
-import { createPendingLoginErrorStore } from './pending-login-error';
+import { createUnshownLoginErrorStore } from './pending-login-error';
 
 export interface AuthIpcOptions {
   shell: Pick<DesktopShell, 'application' | 'channels' | 'opener'>;
@@ -55,7 +55,7 @@ export function setupAuthIpc({
 }: AuthIpcOptions): Unsubscribe {
   const scheme = resolveAppProtocolScheme();
   const { isPackaged } = application;
-  const loginError = createPendingLoginErrorStore(getMainWindow);
+  const loginError = createUnshownLoginErrorStore(getMainWindow);
   const login = createBrowserLogin({
     apiBaseUrl: apiBaseUrl.replace(/\/+$/, ''),
     isPackaged,

@@ -11,7 +11,7 @@ import type { DesktopShell, ShellWindow } from '../../shell';
 import {
   getWindowOptionsForUxReview,
   isBlankStartPageRequestedByTest,
-  isHeadlessControlEnabled,
+  isStdinControlEnabled,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
@@ -100,7 +100,7 @@ export function createMainWindow(
       if (current === window) current = null;
     });
     window.on('ready-to-show', () => {
-      if (!isHeadlessControlEnabled(application, env)) focus();
+      if (!isStdinControlEnabled(application, env)) focus();
     });
   };
 

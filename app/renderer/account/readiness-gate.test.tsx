@@ -3,10 +3,14 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
-import { reply, type SentRequest, stubCloudService } from '../services/cloud/service-fixture';
 import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../services/cloud/service-fixture';
+import {
+  getDefaultsForIncludedCredits,
   getDefaultsForNewCodexSubscription,
-  getPreferencesToUseIncludedCredits,
   shouldDefaultToIncludedCredits,
 } from '../services/readiness/initial-preferences';
 import { AuthProvider } from '../services/session/auth-provider';
@@ -115,7 +119,7 @@ describe('the application', () => {
         { default_funding_mode: 'managed', default_model_selection: MODEL },
       ]),
     );
-    expect(getPreferencesToUseIncludedCredits(readiness(), null)).toEqual({
+    expect(getDefaultsForIncludedCredits(readiness(), null)).toEqual({
       default_funding_mode: 'managed',
     });
   });
@@ -165,7 +169,7 @@ describe('the application', () => {
   });
 
   it("offers a retry if it runs in a browser and can't reach the cloud service", async () => {
-    const answers = [reply({ detail: 'x' }, 500), readiness()];
+    const answers = [createServiceResponse({ detail: 'x' }, 500), readiness()];
     stubCloudService(({ path }) =>
       path.endsWith('/readiness') ? answers.shift() : { preferences: {}, is_persisted: true },
     );

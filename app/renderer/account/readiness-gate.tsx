@@ -4,7 +4,7 @@ import { isInviteRoute, subscribeToNavigation } from '../services/navigation/rou
 import { isDesktopApplication } from '../services/platform/main-process';
 import { useDeepLinkNavigation } from '../services/readiness/use-deep-link-navigation';
 import { useSelectIncludedCreditsByDefault } from '../services/readiness/use-included-credits';
-import { useAllowAccessToProjectFolders } from '../services/readiness/use-register-project-folders';
+import { useRegisterProjectFolders } from '../services/readiness/use-register-project-folders';
 import { useMakeCodexDefaultWhenConnected } from '../services/readiness/use-subscription-agent';
 import { hideSupportLauncher } from '../services/support-chat/support-chat';
 import { useUserPreferences } from './preferences/user-preferences';
@@ -19,7 +19,7 @@ export function ReadinessGate({ children }: { children: ReactNode }) {
   const { readiness, isLoading, error, refreshCredentialState } = useProviderConfig();
   useMakeCodexDefaultWhenConnected(readiness, preferences);
   useSelectIncludedCreditsByDefault(readiness, preferences);
-  useAllowAccessToProjectFolders();
+  useRegisterProjectFolders();
   useDeepLinkNavigation();
   const isInvite = useSyncExternalStore(subscribeToNavigation, isInviteRoute);
   const hasInterface = readiness !== null || isInvite;

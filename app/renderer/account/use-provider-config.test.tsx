@@ -2,7 +2,7 @@ import { act, cleanup, render, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { useProviderConfig } from './use-provider-config';
 
 const readiness = (discovery: string) => ({
@@ -46,7 +46,7 @@ it('refreshes the list of AI providers regularly, and keeps the last one after a
   await pass(15_000);
   expect(reads()).toBe(2);
 
-  answer = reply({}, 500);
+  answer = createServiceResponse({}, 500);
   window.dispatchEvent(new Event('focus'));
   await pass(100);
   expect([reads(), result.current.providersLoaded]).toEqual([3, true]);

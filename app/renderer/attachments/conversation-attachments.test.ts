@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import type { ComposerAttachment } from './composer-attachment';
 import { ConversationAttachments } from './conversation-attachments';
 import { loadQueuedAttachments } from './load-queued-attachments';
@@ -30,7 +30,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   listed = () => [];
   service = stubCloudService(({ path }) =>
-    path.endsWith('/content') ? reply(new Uint8Array([1, 2, 3])) : listed(),
+    path.endsWith('/content') ? createServiceResponse(new Uint8Array([1, 2, 3])) : listed(),
   );
 });
 afterEach(() => {
@@ -61,7 +61,7 @@ describe('the files of a conversation', () => {
   });
 
   it('are requested again at increasing intervals until the cloud service answers', async () => {
-    listed = () => reply({}, 500);
+    listed = () => createServiceResponse({}, 500);
     const files = new ConversationAttachments('c');
     const stop = files.read();
     const waits = [1, 2, 4, 8, 16, 30, 30];

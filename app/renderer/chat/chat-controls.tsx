@@ -24,7 +24,7 @@ import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
 import { useFocusComposerWhenFocusedControlDisappears } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
-import { useOfferToRestorePromptsRemovedByOthers } from './use-removed-prompts';
+import { useRemovedPromptsAlert } from './use-removed-prompts';
 import { useOfferToResendPrompt } from './use-repeat-prompt-offer';
 import { getSuggestedNextActions } from './visible-rows';
 
@@ -102,7 +102,7 @@ export function ChatControls(props: ChatControlsProps) {
     composing.focusComposer();
   };
   const repeatOffer = useOfferToResendPrompt(session, page.availableProviders);
-  const removedPrompts = useOfferToRestorePromptsRemovedByOthers(session, composing.focusComposer);
+  const removedPrompts = useRemovedPromptsAlert(session, composing.focusComposer);
   return (
     <div
       ref={props.ref}

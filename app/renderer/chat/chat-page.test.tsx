@@ -14,7 +14,7 @@ import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { setSearchTarget } from '../services/navigation/search-target';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
@@ -45,7 +45,7 @@ function openWindow(answer: Parameters<typeof stubCloudService>[0]) {
   const service = stubCloudService((request) =>
     request.path === '/auth/me/preferences'
       ? { preferences: {}, is_persisted: false }
-      : answer(request) || reply({}, 404),
+      : answer(request) || createServiceResponse({}, 404),
   );
   const { bridge } = service;
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
@@ -108,7 +108,7 @@ it('delays a prompt until the model is known, and then sends it to that model', 
 it('lets the user dismiss the error message of a chat that could not be loaded', async () => {
   openWindow(({ path }) =>
     path.includes('/projection')
-      ? reply({ detail: 'Out of order' }, 500)
+      ? createServiceResponse({ detail: 'Out of order' }, 500)
       : path === '/chat/conversations/c1' && CONVERSATION,
   );
   render(drawn({ conversationId: 'c1' }));
@@ -118,7 +118,7 @@ it('lets the user dismiss the error message of a chat that could not be loaded',
 });
 
 it('shows no alert about the model of a chat that could not be loaded', async () => {
-  openWindow(({ path }) => path.includes('/c1') && reply({ detail: 'Away' }, 503));
+  openWindow(({ path }) => path.includes('/c1') && createServiceResponse({ detail: 'Away' }, 503));
   const entry = { model_selection: model, model_id: 'own', label: 'Own', provider: 'openrouter' };
   const availableProviders = { ...NO_PROVIDERS, model_catalog: [entry] };
   const page = render(drawn({ conversationId: 'c1', providersLoaded: true, availableProviders }));
@@ -131,7 +131,7 @@ it('shows no alert about the model of a chat that could not be loaded', async ()
 
 it('keeps the text in the composer if a new chat could not be created', async () => {
   openWindow(({ path }) =>
-    path === '/chat/conversations' ? reply({ detail: 'Away' }, 503) : null,
+    path === '/chat/conversations' ? createServiceResponse({ detail: 'Away' }, 503) : null,
   );
   render(drawn({ conversationId: null, providersLoaded: true }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');

@@ -1,7 +1,7 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
 import {
   useConnectProviderNudge,
-  useHideConnectProviderNudge,
+  useProviderNudgeSuppression,
 } from '../account/nudges/use-provider-nudge';
 import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
@@ -23,7 +23,7 @@ export function MissingProviderNotice({
 }) {
   const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  useHideConnectProviderNudge(isShownInChat || isForHost);
+  useProviderNudgeSuppression(isShownInChat || isForHost);
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;

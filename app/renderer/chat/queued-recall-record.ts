@@ -22,7 +22,7 @@ function parseRecord(
 }
 
 /** Stores a queued message while it is moved back to the composer, so that it isn't lost if the window closes. */
-export function createStoreForWithdrawnQueuedMessage(viewerId: string, conversationId: string) {
+export function createUnqueuedMessageStore(viewerId: string, conversationId: string) {
   const drafts = getUnsentTexts(viewerId);
   const current = createSnapshotStore(
     parseRecord(drafts.read('recall', conversationId), viewerId, conversationId),
@@ -45,4 +45,4 @@ export function createStoreForWithdrawnQueuedMessage(viewerId: string, conversat
   };
 }
 
-export type QueuedRecallRecord = ReturnType<typeof createStoreForWithdrawnQueuedMessage>;
+export type QueuedRecallRecord = ReturnType<typeof createUnqueuedMessageStore>;

@@ -3,9 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ActorCommandState } from '../conversation/actor/actor-state';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
-import { createStoreForWithdrawnQueuedMessage } from './queued-recall-record';
+import { createUnqueuedMessageStore } from './queued-recall-record';
 import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
-import { useRecallQueuedMessage } from './use-queued-recall';
+import { useUnqueueMessage } from './use-queued-recall';
 
 const message = {
   inputId: 'm1',
@@ -17,7 +17,7 @@ const message = {
 } as unknown as QueuedMessageView;
 
 const NOTHING: never[] = [];
-const record = () => createStoreForWithdrawnQueuedMessage('ada', 'c1');
+const record = () => createUnqueuedMessageStore('ada', 'c1');
 
 let isAllowed: boolean;
 let state: ActorCommandState | null;
@@ -94,7 +94,7 @@ it('finishes moving a queued message back into the composer when the user opens 
   state = 'canceled';
   const restoreDraft = vi.fn();
   const back = { ...page, viewerId: 'ada', queuedMessages: NOTHING, restoreDraft };
-  renderHook(() => useRecallQueuedMessage(back));
+  renderHook(() => useUnqueueMessage(back));
   await waitFor(() => expect(restoreDraft.mock.calls).toEqual([[null, 'Keep the drafts']]));
   expect(restored).toHaveLength(1);
   expect(record().read()).toBeNull();
@@ -108,7 +108,7 @@ it('if a message is still being submitted, waits until it is queued before recal
     ...inputs,
     queuedMessages: [{ ...message, status }],
   });
-  const hook = renderHook(useRecallQueuedMessage, { initialProps: inState('submitting') });
+  const hook = renderHook(useUnqueueMessage, { initialProps: inState('submitting') });
   expect(await hook.result.current?.()).toBeNull();
   expect(cancelled).toBe(0);
   hook.rerender(inState('queued'));

@@ -20,7 +20,7 @@ import type { ChatPageProps } from './chat-page-props';
 import { useAttachmentHandlers } from './use-attachment-handlers';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerAvailability } from './use-composer-gate';
-import { useRecallQueuedMessage } from './use-queued-recall';
+import { useUnqueueMessage } from './use-queued-recall';
 
 /**
  * Counts how often the user has pressed the keyboard shortcuts for the composer and for dictation. The composer reacts
@@ -79,7 +79,7 @@ export function useChatInputProps(inputs: ChatInputDependencies) {
     ensureConversation: session.ensureConversation,
     attachments,
   });
-  const onRecallQueuedMessage = useRecallQueuedMessage({
+  const onRecallQueuedMessage = useUnqueueMessage({
     viewerId: inputs.viewerId,
     conversationId: page.conversationId,
     queuedMessages: thread.queuedMessages,

@@ -14,7 +14,7 @@ import { findFinishedDocumentPath } from './finished-document';
 import { useComposerState } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { useRestorePromptToComposer } from './use-restore-prompt';
-import { useSubmissionInputs } from './use-submission';
+import { usePromptSubmissionInputs } from './use-submission';
 import { useTranscriptView } from './use-transcript-view';
 
 const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer =>
@@ -128,7 +128,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
       if (path) props.fileViewer.openDocument(path, '');
     },
   });
-  const submission = useSubmissionInputs({
+  const submission = usePromptSubmissionInputs({
     page: props,
     open,
     projectId,

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { QueuedMessageView } from '../conversation/thread/chat-thread';
 import { useLatest } from '../kit/use-latest';
-import { createStoreForWithdrawnQueuedMessage } from './queued-recall-record';
+import { createUnqueuedMessageStore } from './queued-recall-record';
 import { moveLatestQueuedMessageToComposer, type RecallInputs } from './recall-queued-message';
 
 const NOT_RECALLED = 'Could not recall the queued message. Press Up again to retry.';
 const nothing = () => () => {};
 
-interface QueuedRecallInputs
+interface UnqueueMessageInputs
   extends Omit<RecallInputs, 'conversationId' | 'record' | 'newestQueued' | 'isGone'> {
   viewerId: string;
   conversationId: string | null;
@@ -16,12 +16,12 @@ interface QueuedRecallInputs
 }
 
 /** Returns a function that moves the latest queued message back to the composer, or undefined if there is none. */
-export function useRecallQueuedMessage(
-  inputs: QueuedRecallInputs,
+export function useUnqueueMessage(
+  inputs: UnqueueMessageInputs,
 ): (() => Promise<string | null>) | undefined {
   const { viewerId, conversationId, queuedMessages } = inputs;
   const record = useMemo(
-    () => (conversationId ? createStoreForWithdrawnQueuedMessage(viewerId, conversationId) : null),
+    () => (conversationId ? createUnqueuedMessageStore(viewerId, conversationId) : null),
     [viewerId, conversationId],
   );
   const interrupted = useSyncExternalStore(record ? record.subscribe : nothing, () =>

@@ -1,12 +1,12 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { useRestorePromptToComposer } from './use-restore-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
 it('restores the text of a prompt, and shows an error if its files could not be restored', async () => {
-  stubCloudService(() => reply([]));
+  stubCloudService(() => createServiceResponse([]));
   const restoreDraft = vi.fn();
   const showError = vi.fn();
   const command = {

@@ -4,9 +4,9 @@ import { DraftStore } from '../composer/settings/draft-store';
 import { ContextPillDrafts } from '../quotes/context-pill-drafts';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import {
+  addCommandIdToDraftKey,
   composerDraftScopeKey,
-  createSeparateDraftKey,
-  getSharedDraftKey,
+  removeCommandIdFromDraftKey,
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -20,7 +20,7 @@ interface SeparateDrafts {
  * While the first prompt of a new chat creates the conversation, stores further input in separate drafts. Afterwards,
  * the drafts move to the conversation, even if another chat is open.
  */
-export function useSeparateDraftsDuringChatCreation(
+export function useDraftsDuringChatCreation(
   activeConversationIdRef: RefObject<string | null>,
 ): SeparateDrafts & {
   startSeparateDrafts(sharedDraftKey: string, commandId: string): void;
@@ -36,7 +36,7 @@ export function useSeparateDraftsDuringChatCreation(
     () => ({
       startSeparateDrafts(sharedDraftKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
-        const separateKey = createSeparateDraftKey(sharedDraftKey, commandId);
+        const separateKey = addCommandIdToDraftKey(sharedDraftKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(sharedDraftKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
@@ -44,7 +44,7 @@ export function useSeparateDraftsDuringChatCreation(
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;
         const createdConversationId = activeConversationIdRef.current;
-        const sharedKey = getSharedDraftKey(separateKey);
+        const sharedKey = removeCommandIdFromDraftKey(separateKey);
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);

@@ -13,7 +13,7 @@ import { useAnnotationPicker } from './use-page-annotations';
 import type { useRestorePromptToComposer } from './use-restore-prompt';
 import { useHoldPromptsUntilReady } from './use-send-gate';
 
-interface SubmissionContext {
+interface PromptSubmissionContext {
   page: ChatPageProps;
   open: OpenConversation;
   projectId: string | null;
@@ -31,7 +31,7 @@ interface SubmissionContext {
 }
 
 /** Returns the functions that send the chat's prompts and create its conversation. */
-export function useSubmissionInputs(context: SubmissionContext) {
+export function usePromptSubmissionInputs(context: PromptSubmissionContext) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = context;
   const { preparation, restorePromptToComposer, showError } = context;
   const { conversationId, activeProject } = page;

@@ -14,12 +14,12 @@ export function appendParagraph(draft: string, text: string): string {
  * Returns the draft after a queued message was moved back to the composer: the message, followed by any text that was
  * typed in the meantime.
  */
-export function createDraftFromQueuedMessage(
+export function mergeQueuedMessageIntoDraft(
   currentDraft: string,
-  draftBeforeRequest: string,
+  originalDraft: string,
   queuedMessage: string,
 ): string {
-  return currentDraft === draftBeforeRequest || !currentDraft
+  return currentDraft === originalDraft || !currentDraft
     ? queuedMessage
     : `${queuedMessage}\n${currentDraft}`;
 }

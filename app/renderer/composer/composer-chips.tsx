@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { ignoreDoublePressOutside } from '../kit/ignore-second-press';
-import { useMoveFocusAfterItemRemoval } from '../kit/use-focus-after-removal';
+import { restrictDoublePressToElement } from '../kit/ignore-second-press';
+import { useFocusNeighborAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
 import { ComposerContextChips } from './composer-context-chips';
@@ -20,7 +20,7 @@ export function ComposerChips({
   onEdit(attachment: ComposerAttachment): void;
 }) {
   const chips = useMemo(() => [attachments, contextPills], [attachments, contextPills]);
-  const focusAfterRemoval = useMoveFocusAfterItemRemoval(chips);
+  const focusAfterRemoval = useFocusNeighborAfterRemoval(chips);
   const visiblePills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
   if (attachments.length === 0 && visiblePills.length === 0) return null;
   // The screenshots of annotations. They aren't listed as attachments, because the annotations already show them.
@@ -40,7 +40,7 @@ export function ComposerChips({
       // Ignores the second click of a double click on “remove”, which would remove the next item.
       onClickCapture={(event) => {
         const button = (event.target as Element).closest('.u-prompt__chip-action');
-        if (button && event.detail) ignoreDoublePressOutside(button, event);
+        if (button && event.detail) restrictDoublePressToElement(button, event);
       }}
     >
       {visiblePills.length > 0 && (

@@ -6,7 +6,8 @@ import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
 import { classifyClipboard, pastedTextToFile } from './clipboard-files';
 import type { DraftText } from './use-draft-text';
 
-interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {
+interface ComposerAcceptingFiles
+  extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {
   isLocked: boolean;
   freeSlots: number;
   draft: Pick<DraftText, 'read' | 'write'>;
@@ -16,7 +17,7 @@ interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAt
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Handles files that are chosen, dropped or pasted into the composer. */
-export function useComposerFiles(composer: FilesHost) {
+export function useComposerFileHandlers(composer: ComposerAcceptingFiles) {
   const latest = useLatest(composer);
   const [isDragging, setDragging] = useState(false);
 

@@ -8,14 +8,14 @@ import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
-import { appendDictatedText, appendParagraph, createDraftFromQueuedMessage } from './add-to-draft';
+import { appendDictatedText, appendParagraph, mergeQueuedMessageIntoDraft } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getComposerKeyAction } from './composer-key-actions';
 import type { CaretPlace } from './editor/prompt-field';
 import { createPromptHistory } from './input-history';
 import { createPromptSubmitter, type PromptSubmissionInputs } from './prompt-submission';
-import { useComposerFiles } from './use-composer-files';
+import { useComposerFileHandlers } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
 /**
@@ -93,7 +93,7 @@ export function useComposer(props: ChatInputProps) {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
       // `leave` also works if the user has opened another chat in the meantime.
-      if (message) leave(createDraftFromQueuedMessage(read(), before, message));
+      if (message) leave(mergeQueuedMessageIntoDraft(read(), before, message));
     };
 
     const transcribe = async () => {
@@ -234,7 +234,7 @@ export function useComposer(props: ChatInputProps) {
     return () => listener.abort();
   }, [status.isTextDisabled, field, focusSoon]);
 
-  const files = useComposerFiles({
+  const files = useComposerFileHandlers({
     isLocked: status.isTextDisabled || !status.takesFiles,
     freeSlots: status.freeSlots,
     draft,

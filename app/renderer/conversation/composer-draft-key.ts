@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import { getSharedDraftKey } from '../services/navigation/chat-session-key';
+import { removeCommandIdFromDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
@@ -38,7 +38,7 @@ export function useDraftStorageKey(
   return useMemo(
     () => ({
       key,
-      latest: () => activeConversationIdRef.current ?? getSharedDraftKey(latestKey()),
+      latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],
   );

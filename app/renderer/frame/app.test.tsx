@@ -9,7 +9,7 @@ import type { ChatPageProps } from '../chat/chat-page-props';
 import { ThemeRoot } from '../kit';
 import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
 import { createSessionSnapshot } from '../services/session/session-fixture';
@@ -70,7 +70,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
     if (path.startsWith('/chat/conversations/c1')) {
       return { id: 'c1', title: 'Totals', project_id: null, status: 'active' };
     }
-    return reply({}, 404);
+    return createServiceResponse({}, 404);
   });
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   bridge.answer(sessionChannels.getId, () => ({ success: true as const, sessionId: 'runtime' }));

@@ -17,14 +17,14 @@ import { createUpdateStatusStore } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useChatPageProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
-import { useOpenChatState } from './use-open-chat-state';
+import { useCurrentChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
 import { useRefreshSidebarAndCollaborators } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useUpdateVoiceInputAvailability } from './use-voice-input-offer';
+import { useSyncVoiceInputWithPlan } from './use-voice-input-offer';
 
 /** The window of a signed-in user. Stores what is currently selected, and passes each screen its properties. */
 export function App() {
@@ -45,7 +45,7 @@ export function App() {
   const workspace = useWorkspace(confirmation, refresh);
   const { owner, selection, actions, activeProject, known, hasNowhereToChat } = workspace;
   const { tabs, activeTabId, isReadingTabs, tabsOwner } = workspace.tabs;
-  const chat = useOpenChatState(workspace);
+  const chat = useCurrentChatState(workspace);
   const providers = useProviderConfig();
   const { openSettings, ...settings } = useSettingsNavigation(owner);
   const publishHelp = usePublishFailureActions(workspace, openSettings, invalidateSidebar);
@@ -60,7 +60,7 @@ export function App() {
   const typeAheadText = useRef<TypeAheadText | null>(null);
   const isHome = selection.page === 'home';
   useScreenViewTracking(selection);
-  useUpdateVoiceInputAvailability();
+  useSyncVoiceInputWithPlan();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };

@@ -10,7 +10,7 @@ import { ErrorBanner } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
-import { SidePanelPlaceholder } from '../rail/panel/panel-placeholder';
+import { ReserveSidePanelSpace } from '../rail/panel/panel-placeholder';
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { ActiveCheckoutProvider } from './active-checkout-provider';
@@ -74,9 +74,9 @@ export function HomePage({
             drafts.add(composerDraftScopeKey(projectId, conversationId), text);
           }}
           placeholder={
-            <SidePanelPlaceholder panelStore={panelProps.tabs.rail}>
+            <ReserveSidePanelSpace panelStore={panelProps.tabs.rail}>
               <ChatPlaceholder header={header} isNew={chatProps.conversationId === null} />
-            </SidePanelPlaceholder>
+            </ReserveSidePanelSpace>
           }
         >
           <RenderAfter read={turns}>

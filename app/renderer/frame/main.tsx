@@ -6,7 +6,7 @@ import { ignoreKeysDuringTextComposition } from '../kit/input-method-keys';
 import { runWhenIdle } from '../kit/run-when-idle';
 import { initAnalytics } from '../services/analytics/analytics';
 import { preloadSettingsPage } from './loaded-settings-page';
-import { Root } from './root';
+import { AppRoot } from './root';
 
 initAnalytics();
 ignoreKeysDuringTextComposition();
@@ -15,7 +15,7 @@ const root = document.getElementById('root');
 if (root) {
   createRoot(root).render(
     <StrictMode>
-      <Root />
+      <AppRoot />
     </StrictMode>,
   );
 }

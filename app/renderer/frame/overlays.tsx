@@ -34,7 +34,7 @@ export function SearchOverlay({ isOpen, ...search }: SearchOverlayProps) {
   );
 }
 
-export function SharingOverlay({
+export function ShareProjectModalContainer({
   project,
   onMutated,
 }: Pick<ShareProjectModalProps, 'onMutated'> & { project: SnapshotStore<Project | null> }) {
@@ -47,7 +47,7 @@ export function SharingOverlay({
   );
 }
 
-export function Notifications({ isOpen }: { isOpen: SnapshotStore<boolean> }) {
+export function NotificationsDrawerContainer({ isOpen }: { isOpen: SnapshotStore<boolean> }) {
   const { user } = useAuth();
   return (
     <NotificationsDrawer

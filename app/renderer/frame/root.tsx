@@ -31,7 +31,7 @@ function KeptTextsGate({ children }: { children: ReactNode }) {
   return children;
 }
 
-export function Root() {
+export function AppRoot() {
   return (
     <RecoveryBoundary>
       <ThemeRoot onModeChange={setThemeSource}>

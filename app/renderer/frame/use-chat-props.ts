@@ -3,8 +3,8 @@ import type { useProviderConfig } from '../account/use-provider-config';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
-import type { useOpenChatState } from './use-open-chat-state';
-import { useAutomaticProjectSetupPrompt } from './use-pending-kickoff';
+import type { useCurrentChatState } from './use-open-chat-state';
+import { usePendingSetupKickoff } from './use-pending-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
 type PropsAddedByLayout = 'headerSlot' | 'chatOverlay';
@@ -12,7 +12,7 @@ type PropsAddedByLayout = 'headerSlot' | 'chatOverlay';
 interface ChatPageInputs
   extends Pick<ChatPageProps, 'findViewportChannel' | 'onNavigateToSettings'> {
   workspace: Workspace;
-  chat: ReturnType<typeof useOpenChatState>;
+  chat: ReturnType<typeof useCurrentChatState>;
   panel: ReturnType<typeof useSidePanel>;
   providers: ReturnType<typeof useProviderConfig>;
   invalidateSidebar(): void;
@@ -29,7 +29,7 @@ export function useChatPageProps({
 }: ChatPageInputs): Omit<ChatPageProps, PropsAddedByLayout> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
-  const kickoff = useAutomaticProjectSetupPrompt(conversationId);
+  const kickoff = usePendingSetupKickoff(conversationId);
   const { browser } = panel.tabs;
   const previewUrl = useSyncExternalStore(browser.subscribe, () =>
     getPreviewUrl(browser.getView()),

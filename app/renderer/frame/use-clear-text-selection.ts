@@ -7,7 +7,7 @@ const CONTROLS =
  * Clears the text selection when the user clicks on an empty area. Clicks on buttons and other controls keep the
  * selection, because they may use the selected text.
  */
-export function useClearTextSelection(): void {
+export function useClearTextSelectionOnClick(): void {
   useEffect(() => {
     const clearSelection = ({ button, target }: MouseEvent) => {
       const isOutsideText =

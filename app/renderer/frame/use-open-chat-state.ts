@@ -6,7 +6,7 @@ import { getChatTitleProps, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
 
 /** Returns the open chat's title and state, for the sidebar and other parts of the window. */
-export function useOpenChatState({ selection, conversation }: Workspace) {
+export function useCurrentChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>

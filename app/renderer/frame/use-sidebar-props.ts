@@ -1,7 +1,7 @@
 import { usePrefetchConversation } from '../conversation/thread/use-prefetch-conversation';
 import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 import type { Workspace } from './selection/use-workspace';
-import type { useOpenChatState } from './use-open-chat-state';
+import type { useCurrentChatState } from './use-open-chat-state';
 import { useProjectCreation } from './use-project-creation';
 import type { useSidePanel } from './use-side-panel';
 
@@ -17,7 +17,7 @@ interface SidebarInputs
     | 'confirm'
   > {
   workspace: Workspace;
-  chat: ReturnType<typeof useOpenChatState>;
+  chat: ReturnType<typeof useCurrentChatState>;
   panel: ReturnType<typeof useSidePanel>;
   invalidateSidebar(): void;
 }

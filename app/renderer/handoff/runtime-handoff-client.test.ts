@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { RuntimeHandoffStatus } from '../../shared/runtime-handoff';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { RuntimeHandoffClient } from './runtime-handoff-client';
 
 const status = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
@@ -45,7 +45,7 @@ describe('the cached handoff status', () => {
   });
 
   it('still prevents a chat that was moved to the cloud from running on this computer if the service returns 404 for the chat', async () => {
-    stubCloudService(() => reply({}, 404));
+    stubCloudService(() => createServiceResponse({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());
     await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');

@@ -13,7 +13,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * After a click or key press on `pressedElement`, ignores the second click of a double click and the repeated events of
  * a held key on all other elements. They could otherwise press a button that has just appeared in the same place.
  */
-export function ignoreDoublePressOutside(
+export function restrictDoublePressToElement(
   pressedElement: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
@@ -44,10 +44,10 @@ export function ignoreDoublePressOutside(
  * A `ref` for a field that appears and disappears with a click. Ignores the second click of a double click, which could
  * otherwise take the focus from the field or press a button that has just appeared.
  */
-export function protectNewFieldFromDoubleClick(newField: Element | null): (() => void) | undefined {
+export function keepFieldFocusedOnDoubleClick(newField: Element | null): (() => void) | undefined {
   if (!newField) return;
   const keep = () =>
-    ignoreDoublePressOutside(newField, { timeStamp: performance.now(), detail: 1 });
+    restrictDoublePressToElement(newField, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

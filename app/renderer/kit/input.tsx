@@ -2,7 +2,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
-import { protectNewFieldFromDoubleClick } from './ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from './ignore-second-press';
 
 /**
  * A text field. If it is disabled while it has the focus, it becomes read-only instead, so that it doesn't lose the
@@ -16,11 +16,7 @@ export function Input({
   const field = useRef<HTMLInputElement>(null);
   return (
     <input
-      ref={useComposedRefs(
-        field,
-        ref,
-        attributes.autoFocus ? protectNewFieldFromDoubleClick : null,
-      )}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepFieldFocusedOnDoubleClick : null)}
       data-slot="input"
       className={classNames('input', className)}
       {...(attributes.disabled && hasKeyboardFocus(field)

@@ -14,7 +14,7 @@ import { Icon, iconSizes } from './icon';
 import { prefersReducedMotion } from './media';
 import { observeSize } from './observe-size';
 import { startTabDrag, tabInstanceAttribute } from './tab-drag';
-import { useMoveFocusAfterItemRemoval } from './use-focus-after-removal';
+import { useFocusNeighborAfterRemoval } from './use-focus-after-removal';
 
 const smoothScrollMs = 240;
 const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
@@ -70,7 +70,7 @@ export function RightRailTabStrip({
   const [canScrollRight, setCanScrollRight] = useState(false);
   const suppressClick = useRef(false);
   const endDrag = useRef<() => void>(undefined);
-  const focusAfterRemoval = useMoveFocusAfterItemRemoval(children);
+  const focusAfterRemoval = useFocusNeighborAfterRemoval(children);
   const active = useRef<string | null>(null);
   /** Whether to keep the active tab in view. False after the user has scrolled to other tabs. */
   const showsActive = useRef(false);

@@ -1,8 +1,14 @@
 import { createSearchPattern, findMatchRanges } from '../../../base/common/search-pattern';
 
 /** A text in which all matches of a search are highlighted. */
-export function TextWithHighlightedMatches({ text, searched }: { text: string; searched: string }) {
-  const matches = searched ? findMatchRanges(text, createSearchPattern(searched)) : [];
+export function TextWithHighlightedMatches({
+  text,
+  searchQuery,
+}: {
+  text: string;
+  searchQuery: string;
+}) {
+  const matches = searchQuery ? findMatchRanges(text, createSearchPattern(searchQuery)) : [];
   return (
     <>
       {matches.map(({ start, end }, index) => (

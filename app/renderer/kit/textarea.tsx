@@ -2,7 +2,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
-import { protectNewFieldFromDoubleClick } from './ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from './ignore-second-press';
 import { useCaretAtEnd } from './use-caret-at-end';
 
 /** A text field that grows with its content. Its minimum height is `rows`. */
@@ -17,11 +17,7 @@ export function Textarea({
   useCaretAtEnd(field);
   return (
     <textarea
-      ref={useComposedRefs(
-        field,
-        ref,
-        attributes.autoFocus ? protectNewFieldFromDoubleClick : null,
-      )}
+      ref={useComposedRefs(field, ref, attributes.autoFocus ? keepFieldFocusedOnDoubleClick : null)}
       data-slot="textarea"
       rows={rows}
       className={classNames('input textarea', className)}

@@ -4,7 +4,7 @@ import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from '
 /**
  * Moves the focus to a neighboring item when the focused item is removed. `listItems` must change with each removal.
  */
-export function useMoveFocusAfterItemRemoval(listItems: unknown) {
+export function useFocusNeighborAfterRemoval(listItems: unknown) {
   const focused = useRef<FocusRestorePoint>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed
   useLayoutEffect(() => {

@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { ignoreDoublePressOutside } from './ignore-second-press';
+import { restrictDoublePressToElement } from './ignore-second-press';
 
 const READING_MS = 800;
 
@@ -27,7 +27,7 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
  * Ignores clicks and keys for a moment after a question has appeared, because the user can't have read it yet. The same
  * happens when another question replaces it.
  */
-export function useIgnoreClicksUntilQuestionIsRead(
+export function useIgnoreEarlyClicksOnQuestion(
   questionCard: RefObject<Element | null>,
   questionKey: string,
 ) {
@@ -65,7 +65,7 @@ export function useIgnoreClicksUntilQuestionIsRead(
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else ignoreDoublePressOutside(event.currentTarget, event);
+        } else restrictDoublePressToElement(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { GitHubIntegrationStatus } from '../../features/project-source/contract/github';
-import { getCodeBackupChoice } from './code-backup-choice';
+import { getCodeBackupOptions } from './code-backup-choice';
 
 const signedIn: GitHubIntegrationStatus = {
   cli: { installed: true, connected: true, login: 'ada' },
@@ -22,5 +22,5 @@ it.each<[string, Partial<GitHubIntegrationStatus>, object]>([
   ],
   ['a git without a user name', { projectCreation: noIdentity }, { obstacle: 'Who are you?' }],
 ])('tells whether a new project can be stored on GitHub with %s', (_case, facts, choice) => {
-  expect(getCodeBackupChoice({ ...signedIn, ...facts })).toMatchObject(choice);
+  expect(getCodeBackupOptions({ ...signedIn, ...facts })).toMatchObject(choice);
 });

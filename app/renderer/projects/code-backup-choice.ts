@@ -2,7 +2,7 @@ import type { SourceStorageProvider } from '../../features/project-source/contra
 import type { GitHubIntegrationStatus } from '../../features/project-source/contract/github';
 
 /** The git hosts that can store the code of a new project. */
-export interface CodeBackupChoice {
+export interface CodeBackupOptions {
   /** The git host that the account uses for new projects by default. */
   usual: SourceStorageProvider;
   /** The login on GitHub. */
@@ -17,7 +17,7 @@ const CONNECT = 'Connect GitHub in Settings > Code Backup first.';
  * Determines where the code of a new project can be stored. GitHub is only offered if its connection allows creating a
  * repository.
  */
-export function getCodeBackupChoice(status: GitHubIntegrationStatus): CodeBackupChoice {
+export function getCodeBackupOptions(status: GitHubIntegrationStatus): CodeBackupOptions {
   const { projectCreation, selected, sourceProvider } = status;
   const { connected = false, login } = selected ? status[selected] : {};
   const isReady = projectCreation.state === 'ready' && connected;

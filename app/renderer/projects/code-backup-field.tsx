@@ -4,7 +4,7 @@ import { Badge, RadioGroup, RadioGroupItem } from '../kit';
 import { getCodeBackupsApi } from '../services/platform/main-process';
 import { retryUntilSuccess } from '../services/retry-until-success';
 import { isServiceOnThisComputer } from '../services/session/window-settings';
-import { type CodeBackupChoice, getCodeBackupChoice } from './code-backup-choice';
+import { type CodeBackupOptions, getCodeBackupOptions } from './code-backup-choice';
 
 const AGAIN_MS = 5000;
 
@@ -19,16 +19,16 @@ async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
  * Manages the user's choice of a git host for a new project. `destination` is null while the possible hosts are
  * loading.
  */
-export function useCodeBackupChoice() {
+export function useGitHostSelection() {
   const github = getCodeBackupsApi()?.githubIntegration;
-  const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
+  const [choice, setChoice] = useState<CodeBackupOptions | null>(null);
   const [selectedDestination, selectDestination] = useState<SourceStorageProvider | null>(null);
   useEffect(() => {
     if (!github) return;
     return retryUntilSuccess(async () => {
       const answer = await github.status();
       if (!answer.success) throw new Error(answer.error);
-      setChoice(getCodeBackupChoice(answer.status));
+      setChoice(getCodeBackupOptions(answer.status));
       const { recovery, error } = answer.status.app;
       // “retry” means that the state of the GitHub connection can't be determined at the moment. The error makes
       // `retryUntilSuccess` request the state again.
@@ -52,7 +52,7 @@ export function CodeBackupField({
   destination,
   choose,
   disabled,
-}: Omit<ReturnType<typeof useCodeBackupChoice>, 'decide'> & { disabled: boolean }) {
+}: Omit<ReturnType<typeof useGitHostSelection>, 'decide'> & { disabled: boolean }) {
   const labelId = useId();
   if (!isLoading && !choice) return null;
   const { account, obstacle, usual } = choice ?? {};

@@ -9,8 +9,8 @@ import { showAlert } from '../services/show-alert';
 import { storeProjectPermissionMode } from '../services/stored-permission-mode';
 import { createRepositoryAfterProjectCreation } from './create-github-repository';
 import type { CreateProjectOptions } from './create-project-options';
-import { createSetupChat, type NewChatDefaults, SetupChatError } from './setup-chat';
-import { recordSetupStart } from './unfinished-setup';
+import { findOrCreateSetupChat, type NewChatDefaults, SetupChatError } from './setup-chat';
+import { markProjectSetupInProgress } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
@@ -42,7 +42,7 @@ export async function createProject(
   }: CreateProjectOptions,
   { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
 ): Promise<Project> {
-  const forgetSetup = setupDevEnvironment ? recordSetupStart(folderPath) : null;
+  const forgetSetup = setupDevEnvironment ? markProjectSetupInProgress(folderPath) : null;
   try {
     const { checkout, repository, managed_source_eligible, project_origin } =
       await inspectProjectCheckout(folderPath);
@@ -75,7 +75,7 @@ export async function createProject(
       if (step.message && isStillThere()) showAlert(step.message);
     }
     if (!setupDevEnvironment) return project;
-    const conversation = await createSetupChat(
+    const conversation = await findOrCreateSetupChat(
       project,
       localPath,
       newChatDefaults(),

@@ -5,14 +5,17 @@ import type { AddProjectFlow } from './add-project-flow';
 import { SetupEnvironmentModal } from './setup-environment-modal';
 import { StartProjectModal } from './start-project-modal';
 
-interface ProjectDialogsProps {
-  adding: AddProjectFlow;
+interface AddProjectDialogsProps {
+  addProjectFlow: AddProjectFlow;
   desktopSetupPending: boolean;
 }
 
 /** The dialogs for adding a project. */
-export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
-  const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
+export function AddProjectDialogs({ addProjectFlow, desktopSetupPending }: AddProjectDialogsProps) {
+  const question = useSyncExternalStore(
+    addProjectFlow.question.subscribe,
+    addProjectFlow.question.getSnapshot,
+  );
   const failedSetup = useLastNonNullValue(question?.kind === 'late-setup' ? question : undefined);
   const movedQuestion = useLastNonNullValue(question?.kind === 'moved' ? question : undefined);
   const withoutGit = useLastNonNullValue(
@@ -24,28 +27,28 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'name'}
         triedName={question?.kind === 'name' ? question.tried : undefined}
         desktopSetupPending={desktopSetupPending}
-        onCancel={adding.cancel}
-        onCreate={adding.createNew}
+        onCancel={addProjectFlow.cancel}
+        onCreate={addProjectFlow.createNew}
       />
       <SetupEnvironmentModal
         open={question?.kind === 'setup'}
         mode="setup"
-        onClose={adding.cancel}
-        onCancel={() => void adding.answerSetup(false)}
-        onConfirm={() => void adding.answerSetup(true)}
+        onClose={addProjectFlow.cancel}
+        onCancel={() => void addProjectFlow.answerSetup(false)}
+        onConfirm={() => void addProjectFlow.answerSetup(true)}
       />
       <SetupEnvironmentModal
         open={question?.kind === 'missing-git'}
         mode="missing-git"
-        onClose={adding.cancel}
-        onCancel={() => void adding.openExistingFolder()}
-        onConfirm={adding.startNewProject}
+        onClose={addProjectFlow.cancel}
+        onCancel={() => void addProjectFlow.openExistingFolder()}
+        onConfirm={addProjectFlow.startNewProject}
         folder={withoutGit?.path}
         repositoryAround={withoutGit?.repositoryAround}
         repositoriesInside={withoutGit?.repositoriesInside}
-        onOpenRepository={() => void adding.openRepositoryAround()}
+        onOpenRepository={() => void addProjectFlow.openRepositoryAround()}
         onCreateRepository={
-          withoutGit?.isHome ? undefined : () => void adding.createRepositoryHere()
+          withoutGit?.isHome ? undefined : () => void addProjectFlow.createRepositoryHere()
         }
       />
       <ConfirmDialog
@@ -54,10 +57,10 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         title={`Was ${movedQuestion?.project.name} moved here?`}
         description={`The folder that you chose seems to be this project’s folder, which was at ${movedQuestion?.folder.formerPlace} before. Open ${movedQuestion?.project.name} to continue its chats in the new location.`}
         secondaryActionLabel="Add as a new project"
-        onSecondaryAction={() => void adding.addMovedAsNew()}
+        onSecondaryAction={() => void addProjectFlow.addMovedAsNew()}
         confirmLabel={`Open ${movedQuestion?.project.name}`}
-        onCancel={adding.cancel}
-        onConfirm={() => void adding.openMovedProject()}
+        onCancel={addProjectFlow.cancel}
+        onConfirm={() => void addProjectFlow.openMovedProject()}
       />
       <ConfirmDialog
         open={question?.kind === 'taken-name'}
@@ -66,8 +69,8 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         description="Open the existing folder as a project, or choose another name."
         cancelLabel="Choose another name"
         confirmLabel="Open this folder"
-        onCancel={adding.chooseAnotherName}
-        onConfirm={() => void adding.openTakenFolder()}
+        onCancel={addProjectFlow.chooseAnotherName}
+        onConfirm={() => void addProjectFlow.openTakenFolder()}
       />
       <ConfirmDialog
         open={question?.kind === 'late-setup'}
@@ -76,8 +79,8 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set up the project in any of its chats.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"
-        onCancel={adding.cancel}
-        onConfirm={() => void adding.retrySetup()}
+        onCancel={addProjectFlow.cancel}
+        onConfirm={() => void addProjectFlow.retrySetup()}
       />
     </>
   );

@@ -42,7 +42,7 @@ async function findUnusedConversation(projectId: string): Promise<Conversation |
 }
 
 /** Creates the chat in which an agent sets up the project, and stores its first prompt. */
-export async function createSetupChat(
+export async function findOrCreateSetupChat(
   project: Project,
   localPath: string,
   defaults: NewChatDefaults,

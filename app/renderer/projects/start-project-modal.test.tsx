@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { AddProjectFlow } from './add-project-flow';
-import { ProjectDialogs } from './project-dialogs';
+import { AddProjectDialogs } from './project-dialogs';
 import { StartProjectModal } from './start-project-modal';
 
 afterEach(() => {
@@ -56,7 +56,7 @@ it('the dialog for new projects enables the option “Your GitHub” as soon as 
 
 it('the name of a new project is prefilled only if the user has to change a name that is taken', async () => {
   const adding = new AddProjectFlow({} as ConstructorParameters<typeof AddProjectFlow>[0]);
-  render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
+  render(<AddProjectDialogs addProjectFlow={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;
   act(() => adding.question.publish({ kind: 'taken-name', name: 'Bakery' }));
   fireEvent.click(screen.getByRole('button', { name: 'Choose another name' }));

@@ -3,7 +3,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import type { SourceStorageProvider } from '../../features/project-source/contract/custody';
 import { normalizeProjectFolderName } from '../../shared/project-folder-name';
 import { AppModal, Button, Icon, Input, ProgressBar } from '../kit';
-import { CodeBackupField, useCodeBackupChoice } from './code-backup-field';
+import { CodeBackupField, useGitHostSelection } from './code-backup-field';
 import { findProjectNameError, useProjectNameValidation } from './use-project-name-validation';
 import './project-modals.css';
 
@@ -56,7 +56,7 @@ function NewProjectForm({
   const field = useRef<HTMLInputElement>(null);
   const fieldId = useId();
   const { error, isPending } = useProjectNameValidation(name);
-  const { decide, ...backup } = useCodeBackupChoice();
+  const { decide, ...backup } = useGitHostSelection();
   const shownError = wasSubmitted || name.trim() ? error : null;
   const folder = name.trim() && !error ? normalizeProjectFolderName(name) : 'my_project';
 

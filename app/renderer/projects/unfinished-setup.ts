@@ -17,7 +17,7 @@ export function findFolderWithUnfinishedSetup(): string | null {
 }
 
 /** Stores that the setup of a folder has started. Call the returned function when it has ended. */
-export function recordSetupStart(folderPath: string): () => void {
+export function markProjectSetupInProgress(folderPath: string): () => void {
   const key = getStorageKey();
   keysWrittenSinceStart.add(key);
   writeStoredText(getWindowStorage('localStorage'), key, folderPath);

@@ -11,7 +11,7 @@ import {
   PopoverTrigger,
   Textarea,
 } from '../kit';
-import { protectNewFieldFromDoubleClick } from '../kit/ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from '../kit/ignore-second-press';
 import { useLatest } from '../kit/use-latest';
 import { useHoverPopover } from './use-hover-popover';
 import '../attachments/chips.css';
@@ -54,7 +54,7 @@ function CommentEditor({
   const error = canSave ? edit.error : UNAVAILABLE;
   useEffect(() => {
     field.current?.focus();
-    return protectNewFieldFromDoubleClick(field.current);
+    return keepFieldFocusedOnDoubleClick(field.current);
   }, []);
   return (
     <div className="text-annotation__editor">

@@ -11,7 +11,7 @@ import {
   type ComposerPills,
   changeAnnotation,
   changeAnnotationComment,
-  changeSelectedTextComment,
+  updateCommentOnSelectedText,
 } from '../conversation/pills/composer-pills';
 import type {
   BrowserAnnotationPill,
@@ -51,7 +51,7 @@ function pillOperations(drafts: ContextPillDrafts, draftKey: DraftStorageKey) {
     addSelectedTextPill: (pill: SelectedTextPill) =>
       change((current) => addSelectedText(current, pill)),
     updateSelectedTextComment: (id: string, comment: string) =>
-      change((current) => changeSelectedTextComment(current, id, comment)),
+      change((current) => updateCommentOnSelectedText(current, id, comment)),
     addBrowserAnnotation: (pill: BrowserAnnotationPill) =>
       change((current) => addAnnotation(current, pill)),
     keepUnfinishedAnnotation: (pill: BrowserAnnotationPill | null) =>

@@ -7,7 +7,7 @@ import { getRelativeDayName } from '../identity/relative-day-name';
 import { Icon, Skeleton } from '../kit';
 import { TextWithHighlightedMatches } from '../kit/text-with-matches';
 import type { Project } from '../services/cloud/projects/project';
-import { getPlatformSpecificLabels } from '../services/platform/system-terms';
+import { getShortcutAndFolderLabels } from '../services/platform/system-terms';
 import type { FoundChat } from './search-results';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -40,7 +40,7 @@ function Result({ isActive, icon, shortcut, children, ...attributes }: ResultPro
     >
       {icon}
       {children}
-      <kbd>{shortcut && getPlatformSpecificLabels().shortcut(String(shortcut))}</kbd>
+      <kbd>{shortcut && getShortcutAndFolderLabels().shortcut(String(shortcut))}</kbd>
     </button>
   );
 }
@@ -57,7 +57,7 @@ export function ProjectSearchResultRow({
     <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
       <span className="chat-search-modal__text">
         <b>
-          <TextWithHighlightedMatches text={name} searched={query} />
+          <TextWithHighlightedMatches text={name} searchQuery={query} />
         </b>
         {typeof count === 'number' && (
           <span>
@@ -107,11 +107,11 @@ export function ChatSearchResultRow({
     >
       <span className="chat-search-modal__text">
         <b dir="auto">
-          <TextWithHighlightedMatches text={title} searched={query} />
+          <TextWithHighlightedMatches text={title} searchQuery={query} />
         </b>
         {snippets.map((snippet) => (
           <span key={snippet} dir="auto">
-            <TextWithHighlightedMatches text={snippet} searched={query} />
+            <TextWithHighlightedMatches text={snippet} searchQuery={query} />
           </span>
         ))}
         {time !== null && (

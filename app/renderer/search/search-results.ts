@@ -1,7 +1,7 @@
 import {
   containsMatch,
   createSearchPattern,
-  normalizeCharacters,
+  normalizeUnicodeForSearch,
 } from '../../../base/common/search-pattern';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
@@ -57,7 +57,7 @@ const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation 
 });
 
 export function findProjects(projects: readonly Project[], query: string): Project[] {
-  if (normalizeCharacters(query).length < SHORTEST_QUERY) return [];
+  if (normalizeUnicodeForSearch(query).length < SHORTEST_QUERY) return [];
   const sought = createSearchPattern(query);
   return projects.filter(({ name }) => containsMatch(name, sought)).slice(0, MOST_PROJECTS);
 }

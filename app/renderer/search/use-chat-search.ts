@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
-import { normalizeCharacters } from '../../../base/common/search-pattern';
+import { normalizeUnicodeForSearch } from '../../../base/common/search-pattern';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { isSubagentConversation } from '../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
@@ -54,7 +54,7 @@ export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
 
 /** Finds the chats that contain the typed text. Without any text, returns the most recent ones. */
 export function useChatSearch(typed: string) {
-  const query = normalizeCharacters(typed).trim();
+  const query = normalizeUnicodeForSearch(typed).trim();
   const debouncedQuery = useDebouncedQuery(query);
   const isTyping = debouncedQuery !== query;
   const isLongEnough = query.length >= SHORTEST_QUERY;

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest';
 import {
   getHighlightedSection,
-  getListedSections,
   getShownSection,
+  getVisibleSettingsSections,
   settingsSections,
 } from './sections';
 
 it('lists “Billing” if billing is enabled, or else “Bring your own AI”, but never a section without content', () => {
   const labels = (isBillingEnabled: boolean) =>
-    getListedSections(isBillingEnabled).map(({ label }) => label);
+    getVisibleSettingsSections(isBillingEnabled).map(({ label }) => label);
   expect(labels(true)).toContain('Billing');
   expect(labels(true)).not.toContain('Bring your own AI');
   expect(labels(false)).toContain('Bring your own AI');

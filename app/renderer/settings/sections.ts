@@ -80,7 +80,7 @@ export const settingsSections: readonly SettingsSection[] = [
   },
 ];
 
-export const getListedSections = (isBillingEnabled: boolean): SettingsSection[] =>
+export const getVisibleSettingsSections = (isBillingEnabled: boolean): SettingsSection[] =>
   settingsSections.filter(
     ({ component, isListed }) => component && (isListed?.(isBillingEnabled) ?? true),
   );
@@ -93,7 +93,9 @@ export function getHighlightedSection(
   openSection: SettingsSectionId,
   isBillingEnabled: boolean,
 ): SettingsSectionId {
-  const isListed = getListedSections(isBillingEnabled).some(({ id }) => id === openSection);
+  const isListed = getVisibleSettingsSections(isBillingEnabled).some(
+    ({ id }) => id === openSection,
+  );
   const leadsFrom = settingsSections.find(({ id }) => id === openSection)?.leadsFrom;
   return isListed ? openSection : (leadsFrom ?? openSection);
 }

@@ -1,7 +1,7 @@
 import { ArrowLeft } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { classNames, Icon } from '../kit';
-import { getHighlightedSection, getListedSections } from './sections';
+import { getHighlightedSection, getVisibleSettingsSections } from './sections';
 import type { SettingsSectionId } from './settings-page-props';
 
 /** The list of the settings' sections, with a link back to the chat. */
@@ -26,7 +26,7 @@ export function SettingsNav({
         <Icon icon={ArrowLeft} />
         <span className="u-nav-row__text">Back to chat</span>
       </button>
-      {getListedSections(isBillingEnabled).map(({ id, label, icon }) => (
+      {getVisibleSettingsSections(isBillingEnabled).map(({ id, label, icon }) => (
         <button
           key={id}
           type="button"

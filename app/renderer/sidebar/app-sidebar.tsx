@@ -3,7 +3,7 @@ import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
 import { useLatestCallback } from '../kit/use-latest-callback';
-import { ProjectDialogs } from '../projects/project-dialogs';
+import { AddProjectDialogs } from '../projects/project-dialogs';
 import { useAddProjectFlow } from '../projects/use-add-project-flow';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
@@ -19,7 +19,7 @@ import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
 import { useVisibleAndRecentlyBusyChats } from './attention/use-watched-chats';
 import { useCollapsedProjects } from './collapsed-groups';
-import { requestAndDetectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
+import { detectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
@@ -45,7 +45,7 @@ function withLocalDetails(project: Project | null, projects: readonly Project[])
 }
 
 async function retryLoading(state: SidebarState): Promise<void> {
-  const { isCopy } = await requestAndDetectOfflineCopy(SIDEBAR_REQUESTS, () =>
+  const { isCopy } = await detectOfflineCopy(SIDEBAR_REQUESTS, () =>
     Promise.all([
       state.projectsLoadFailed && state.loadProjects({ fresh: true }),
       state.retryPinnedRead(),
@@ -151,7 +151,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   return (
     <div className="app-sidebar">
-      <ProjectDialogs adding={adding} desktopSetupPending={isDesktopSetupPending} />
+      <AddProjectDialogs addProjectFlow={adding} desktopSetupPending={isDesktopSetupPending} />
       <SidebarActiveIndicator
         conversationId={activeConversationId ?? optimisticChat?.id ?? null}
         isHome={isHome}

@@ -15,9 +15,9 @@ const RECOVERY_AFTER_MS = 8000;
 
 export function getScreenForAuthStatus(
   status: AuthStatus,
-  hasBeenUnknownTooLong: boolean,
+  hasStatusCheckTimedOut: boolean,
 ): AuthScreen {
-  if (status === 'unknown') return hasBeenUnknownTooLong ? 'recovery' : 'splash';
+  if (status === 'unknown') return hasStatusCheckTimedOut ? 'recovery' : 'splash';
   return status === 'authenticated' ? 'app' : 'login';
 }
 

@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
-import { reply, stubCloudService } from '../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../services/cloud/service-fixture';
 import { TransientAuthenticationError } from '../services/session/api-error';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
@@ -49,7 +49,10 @@ it('joins the shared conversation automatically, once for each link', async () =
 });
 
 it('if the account has no access to a shared conversation, the page says so and lets the user retry', async () => {
-  const answers = [reply({ detail: 'You are NOT invited here.' }, 403), { conversation_id: 'c' }];
+  const answers = [
+    createServiceResponse({ detail: 'You are NOT invited here.' }, 403),
+    { conversation_id: 'c' },
+  ];
   stubInvite(
     () => PREVIEW,
     () => answers.shift(),
@@ -109,7 +112,7 @@ it('a shared conversation isn’t opened if the user leaves the invitation page 
 
 it('the invitation page says so if a share link is no longer valid', async () => {
   stubInvite(
-    () => reply({ detail: 'This link has ended.' }, 410),
+    () => createServiceResponse({ detail: 'This link has ended.' }, 410),
     () => ({}),
   );
   render(page('one'));

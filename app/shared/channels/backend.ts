@@ -3,7 +3,11 @@ import type { IpcResult, ServiceRecord } from '../ipc-result';
 import type { PermissionMode } from '../permission-mode';
 import type { PermissionDecision, PermissionSnapshot } from '../permission-prompt';
 import type { PromptSubmissionPayload, PromptSubmissionResult } from '../prompt-submission';
-import { createEventChannel, createRequestChannel, createSignalChannel } from './channel';
+import {
+  createEventChannel,
+  createEventChannelWithoutArguments,
+  createRequestChannel,
+} from './channel';
 
 /** The state of the agent runtime's connection to the cloud service. */
 export type RuntimePhase =
@@ -122,9 +126,9 @@ export const backendChannels = {
     [projectPath: string, taskId: string, conversationId: string],
     IpcResult
   >('backend:stop-background-task', 3),
-  onDisconnect: createSignalChannel('backend:disconnect'),
+  onDisconnect: createEventChannelWithoutArguments('backend:disconnect'),
   onReconnecting: createEventChannel<{ attempt: number }>('backend:reconnecting'),
-  onReconnected: createSignalChannel('backend:reconnected'),
+  onReconnected: createEventChannelWithoutArguments('backend:reconnected'),
   onRuntimeAvailability: createEventChannel<BackendStatus>('backend:runtime-availability'),
-  onReady: createSignalChannel('backend:ready'),
+  onReady: createEventChannelWithoutArguments('backend:ready'),
 };

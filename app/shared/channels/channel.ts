@@ -73,6 +73,6 @@ export function createEventChannel<Payload>(name: string): EventChannel<[payload
 }
 
 /** Declares an event without arguments. */
-export function createSignalChannel(name: string): EventChannel<[]> {
+export function createEventChannelWithoutArguments(name: string): EventChannel<[]> {
   return { kind: 'event', name, argumentCount: 0 };
 }

@@ -7,8 +7,8 @@ export type KeptTexts = Record<string, string>;
  * Matches the names of texts that may be lost without harm. All other texts are drafts that the user hasn't sent yet.
  */
 const EXPENDABLE = /^(preview|route|sent)\//;
-export const isNameOfUnsentDraft = (savedTextName: string): boolean =>
-  !EXPENDABLE.test(savedTextName);
+export const isStorageKeyOfUnsentDraft = (storageKey: string): boolean =>
+  !EXPENDABLE.test(storageKey);
 
 /** New texts by their names. Null deletes the stored text. */
 export type TextChanges = Record<string, string | null>;

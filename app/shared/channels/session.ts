@@ -38,7 +38,7 @@ export type KnownFolder =
   /** Specifies the git repository that contains the folder `around`. */
   | { around: string };
 
-export type CreatedProjectFolder =
+export type ProjectFolderResult =
   | { success: true; path: string }
   | {
       success: false;
@@ -64,6 +64,6 @@ export const sessionChannels = {
   ),
   createProjectFolder: createRequestChannel<
     [projectName: string, starter: ProjectStarter],
-    CreatedProjectFolder
+    ProjectFolderResult
   >('session:create-project-folder', 2),
 };

@@ -1,4 +1,4 @@
-import { createEventChannel, createSignalChannel } from './channel';
+import { createEventChannel, createEventChannelWithoutArguments } from './channel';
 
 export const OPEN_SETTINGS_SHORTCUT_CHANNEL = 'app:open-settings-shortcut';
 export const CLOSE_TAB_SHORTCUT_CHANNEL = 'app:close-tab-shortcut';
@@ -6,7 +6,9 @@ export const CLOSE_TAB_SHORTCUT_CHANNEL = 'app:close-tab-shortcut';
 /** Where the shortcut was pressed: in the application's own page ("focused"), or in a page of the built-in browser. */
 export type CloseTabShortcutTarget = 'focused' | 'side-panel';
 
-export const openSettingsShortcut = createSignalChannel(OPEN_SETTINGS_SHORTCUT_CHANNEL);
+export const openSettingsShortcut = createEventChannelWithoutArguments(
+  OPEN_SETTINGS_SHORTCUT_CHANNEL,
+);
 export const closeTabShortcut = createEventChannel<CloseTabShortcutTarget>(
   CLOSE_TAB_SHORTCUT_CHANNEL,
 );

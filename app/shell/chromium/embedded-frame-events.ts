@@ -53,19 +53,19 @@ export interface FrameKey extends PageKey {
  * links, and requests to save the file, so that the browser doesn't handle these itself, for example by opening another
  * window.
  */
-export function watchEmbeddedFrames(
+export function forwardEmbeddedFrameEvents(
   page: ProtocolSession,
-  onKey: (key: FrameKey) => void,
-  onLink: (url: string) => void,
-  onSave: () => void,
+  onShortcut: (key: FrameKey) => void,
+  onLinkClick: (url: string) => void,
+  onSaveRequest: () => void,
 ): void {
   const frames = new EmbeddedFrames(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
       const message = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
-      if ('url' in message) onLink(message.url);
-      else if ('isSave' in message) onSave();
-      else onKey(message);
+      if ('url' in message) onLinkClick(message.url);
+      else if ('isSave' in message) onSaveRequest();
+      else onShortcut(message);
     });
     return Promise.all([
       session.send('Page.enable'),

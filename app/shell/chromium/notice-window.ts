@@ -2,7 +2,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserProcess } from '../../../base/node/browser-process';
-import { removeTree } from '../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../base/node/remove-tree';
 
 const WIDTH = 440;
 const HEIGHT = 220;
@@ -30,6 +30,6 @@ export async function showPageInSeparateBrowser(browserPath: string, html: strin
       .catch(() => {});
     await browser.ended();
   } finally {
-    await removeTree(profileFolder);
+    await deleteFileOrFolder(profileFolder);
   }
 }

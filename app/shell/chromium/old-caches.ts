@@ -1,6 +1,6 @@
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
-import { removeTree } from '../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../base/node/remove-tree';
 import { waitForFirstPage } from '../system/startup-progress';
 import { getApplicationDataFolder, getSystemCacheFolder } from './application';
 
@@ -24,7 +24,7 @@ function getOldCacheFolders(profileFolder: string): string[] {
 export async function removeOldCaches(profileFolder: string): Promise<void> {
   await waitForFirstPage();
   for (const folder of getOldCacheFolders(profileFolder)) {
-    await removeTree(folder).catch((error) =>
+    await deleteFileOrFolder(folder).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),
     );
   }

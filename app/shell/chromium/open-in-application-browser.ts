@@ -2,7 +2,7 @@ import {
   getUtf8LocaleVariablesForPath,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
-import { launchDetachedProgram } from '../system/open-with-program';
+import { openWithProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
@@ -23,7 +23,7 @@ export async function openInApplicationBrowser(
     '--password-store=basic',
     ...SANDBOX_SWITCHES,
   ];
-  await launchDetachedProgram(
+  await openWithProgram(
     browserPath,
     [...switches, url],
     'your browser',

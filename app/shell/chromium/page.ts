@@ -16,7 +16,7 @@ import { ChannelLink } from './channel-link';
 import { ChromiumContents, removeFragment } from './contents';
 import { DocumentLink } from './document-link';
 import { sendDroppedFilePaths } from './dropped-files';
-import { type FrameKey, watchEmbeddedFrames } from './embedded-frame-events';
+import { type FrameKey, forwardEmbeddedFrameEvents } from './embedded-frame-events';
 import type { HostPage, PageStream } from './guest-service';
 import type { PageEndpoint } from './loopback-server';
 import { watchResponsiveness } from './responsiveness';
@@ -171,7 +171,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         includeCommandLineAPI: true,
       }),
     ]);
-    watchEmbeddedFrames(
+    forwardEmbeddedFrameEvents(
       session,
       (key) => void this.handleFrameKey(key),
       (url) => this.requestWindow(url),

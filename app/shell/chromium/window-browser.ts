@@ -3,11 +3,14 @@ import { type AddressInfo, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserProcess, createDisableFeaturesSwitch } from '../../../base/node/browser-process';
+import {
+  BrowserProcess,
+  createBrowserSwitchToDisableFeatures,
+} from '../../../base/node/browser-process';
 import { ProtocolSession } from '../../../base/node/browser-session';
-import { assertBrowserIsRecent } from '../../../base/node/find-browser';
+import { assertBrowserVersionIsSupported } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
-import { launchDetachedProgram } from '../system/open-with-program';
+import { openWithProgram } from '../system/open-with-program';
 import { markBrowserStarted, waitForBrowserStart } from '../system/startup-progress';
 import type { WindowOptions } from '../window';
 import { updateBrowserPreferences } from './browser-preferences';
@@ -52,7 +55,7 @@ export const WINDOW_SWITCHES = [
   // Disables gestures that zoom the page or navigate away from it.
   '--disable-pinch',
   '--overscroll-history-navigation=0',
-  createDisableFeaturesSwitch(
+  createBrowserSwitchToDisableFeatures(
     // Disables the blocking of requests to this computer, because the page needs local services and the shell's server.
     'LocalNetworkAccessChecks',
     // Prevents the browser from starting a process in advance for the next website, because the window never shows
@@ -256,7 +259,7 @@ export class WindowBrowser {
       })
       .catch(() => {});
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
-    if (version) assertBrowserIsRecent(version.product);
+    if (version) assertBrowserVersionIsSupported(version.product);
     return browser;
   }
 
@@ -287,8 +290,8 @@ export class WindowBrowser {
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
-    await launchDetachedProgram(await this.options.executable(), [url], 'your browser').catch(
-      (error) => console.error('[shell] An address could not be opened:', error),
+    await openWithProgram(await this.options.executable(), [url], 'your browser').catch((error) =>
+      console.error('[shell] An address could not be opened:', error),
     );
   }
 

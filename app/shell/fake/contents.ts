@@ -18,7 +18,7 @@ import type {
 } from '../contents';
 import { Emitter } from '../emitter';
 import type { ShellImage } from '../images';
-import { copyThroughSerialization } from '../value-serialization';
+import { copyAsIfSentToProcess } from '../value-serialization';
 import { FakeImage } from './images';
 import type { FakeSession, FakeSessions } from './session';
 
@@ -111,7 +111,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
 
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
     if (!this.isAlive()) return false;
-    this.sent.push({ channel: channel.name, args: copyThroughSerialization([...args]) });
+    this.sent.push({ channel: channel.name, args: copyAsIfSentToProcess([...args]) });
     return true;
   }
 

@@ -12,7 +12,7 @@ import type { DesktopShell } from '..';
 import type { Sender } from '../channel-registry';
 import { ChannelTable } from '../channel-table';
 import { updates } from '../system/updates';
-import { copyThroughSerialization } from '../value-serialization';
+import { copyAsIfSentToProcess } from '../value-serialization';
 import { FakeApplication, type FakeApplicationOptions } from './application';
 import { FakeImages } from './images';
 import { FakeSessions } from './session';
@@ -73,12 +73,12 @@ export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): 
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer> {
-    const carriedArgs = copyThroughSerialization([...args]);
+    const carriedArgs = copyAsIfSentToProcess([...args]);
     const answer =
       channel.kind === 'request'
         ? await channels.request(senderOf(contents), channel.name, carriedArgs)
         : channels.synchronous(senderOf(contents), channel.name, carriedArgs);
-    return copyThroughSerialization(answer) as Answer;
+    return copyAsIfSentToProcess(answer) as Answer;
   }
 
   function tellFrom<Args extends readonly unknown[]>(
@@ -86,7 +86,7 @@ export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): 
     channel: MessageChannel<Args>,
     ...args: Args
   ): void {
-    channels.message(senderOf(contents), channel.name, copyThroughSerialization([...args]));
+    channels.message(senderOf(contents), channel.name, copyAsIfSentToProcess([...args]));
   }
 
   return {

@@ -54,9 +54,9 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
  * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
  * can paste it.
  */
-export function connectPageToUserClipboard(
+export function syncPageAndUserClipboards(
   onCopiedInPage: (copiedContent: CopiedContent) => void,
-): (userContent: CopiedContent) => void {
+): (userClipboardContent: CopiedContent) => void {
   let contentToPaste: CopiedContent | null = null;
 
   const copyContentToPaste = (event: ClipboardEvent) => {

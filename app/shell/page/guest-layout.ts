@@ -6,7 +6,7 @@ import type { ElementLayout } from '../guest-messages';
  */
 export function watchElementLayout(
   element: HTMLElement,
-  childInheritingVisibility: HTMLElement,
+  visibilityProbe: HTMLElement,
   onChange: (layout: ElementLayout) => void,
 ): () => void {
   let isOnScreen = false;
@@ -42,7 +42,7 @@ export function watchElementLayout(
   intersectionObserver.observe(element);
   // No event reports changes of the CSS property `visibility`, so `visibilityProbe` has a very short transition that
   // fires `transitionend`.
-  childInheritingVisibility.addEventListener('transitionend', update);
+  visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {
     update();
@@ -55,7 +55,7 @@ export function watchElementLayout(
   return () => {
     resizeObserver.disconnect();
     intersectionObserver.disconnect();
-    childInheritingVisibility.removeEventListener('transitionend', update);
+    visibilityProbe.removeEventListener('transitionend', update);
     document.removeEventListener('visibilitychange', update);
     resolution?.removeEventListener('change', watchResolution);
     window.removeEventListener('resize', watchResolution);

@@ -42,9 +42,9 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  * Replaces the browser's suggestions for text fields, which would open in an invisible window. Returns a function that
  * enters the chosen suggestion.
  */
-export function replaceNativeDatalistPopup(
-  showSuggestions: (box: SelectBox | null) => void,
-): (chosenIndex: number | null) => void {
+export function replaceTextFieldSuggestions(
+  showSuggestions: (suggestionList: SelectBox | null) => void,
+): (chosenSuggestionIndex: number | null) => void {
   let open: HTMLInputElement | null = null;
 
   const close = () => {

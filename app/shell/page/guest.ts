@@ -9,14 +9,14 @@ import {
   RECORDING_REQUESTED,
 } from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
-import { connectPageToUserClipboard, watchSelectedText } from './guest-clipboard';
+import { syncPageAndUserClipboards, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
 import { preventFramesFromOpeningExternalPrograms } from './guest-external-programs';
 import { watchFullScreenAndPointerLock } from './guest-full-screen';
-import { interceptPickerFields } from './guest-picker-fields';
+import { replaceDateAndColorPickers } from './guest-picker-fields';
 import { replaceNativeSelectPopup } from './guest-select-boxes';
-import { replaceNativeDatalistPopup } from './guest-suggestions';
+import { replaceTextFieldSuggestions } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
 import { addWindowListenerThatRunsLast } from './last-listener';
@@ -35,11 +35,11 @@ const connection = new GuestConnection(shellLink, (order) => {
 shellLink.provide(connection);
 
 const choose = replaceNativeSelectPopup((box) => connection.notify({ kind: 'select-box', box }));
-const chooseSuggestion = replaceNativeDatalistPopup((box) =>
+const chooseSuggestion = replaceTextFieldSuggestions((box) =>
   connection.notify({ kind: 'select-box', box }),
 );
-const enter = interceptPickerFields((box) => connection.notify({ kind: 'value-box', box }));
-const fillClipboard = connectPageToUserClipboard((content) =>
+const enter = replaceDateAndColorPickers((box) => connection.notify({ kind: 'value-box', box }));
+const fillClipboard = syncPageAndUserClipboards((content) =>
   connection.notify({ kind: 'copied', content }),
 );
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));

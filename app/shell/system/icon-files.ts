@@ -6,7 +6,7 @@ const LARGEST_SIDE = 256;
 const PNG_START = 0x89504e47;
 
 /** Returns whether the bytes begin with the signature of an icon file (".ico"). */
-export const isIconFile = ([a, b, c, d]: Uint8Array): boolean =>
+export const hasIcoSignature = ([a, b, c, d]: Uint8Array): boolean =>
   a === 0 && b === 0 && c === 1 && d === 0;
 
 /**

@@ -1,6 +1,6 @@
 import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
-import { getLargestIconPicture, isIconFile } from './icon-files';
+import { getLargestIconPicture, hasIcoSignature } from './icon-files';
 
 /**
  * The maximum number of pixels of an image that is decoded, because even a small file can contain an image that would
@@ -83,7 +83,7 @@ export function createImageDecoder(): ShellImages {
     async decode(source) {
       try {
         const file = typeof source === 'string' ? bytesOf(source) : source;
-        const { bytes, options } = isIconFile(file)
+        const { bytes, options } = hasIcoSignature(file)
           ? await getLargestIconPicture(Buffer.from(file))
           : { bytes: file, options: {} };
         const image = await open(bytes, { limitInputPixels: MOST_PIXELS, ...options });

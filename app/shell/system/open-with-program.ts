@@ -14,10 +14,10 @@ const LATEST_FAILURE_MS = 30_000;
  * `onFailureAfterResolving` is called. `openedItemInErrors` is the name of the opened item in error messages, such as
  * "your browser".
  */
-export function launchDetachedProgram(
+export function openWithProgram(
   program: string,
   programArguments: string[],
-  itemNameForErrorMessage = 'it',
+  openedItemName = 'it',
   additionalEnv: Record<string, string> = {},
   onFailureAfterStart: () => void = () => {},
 ): Promise<void> {
@@ -44,7 +44,7 @@ export function launchDetachedProgram(
       else
         reject(
           new Error(
-            `The system could not open ${itemNameForErrorMessage} (${program} exited with code ${code}).`,
+            `The system could not open ${openedItemName} (${program} exited with code ${code}).`,
           ),
         );
     });

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { getErrorMessage } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
 import { connectToMessageBus } from './dbus';
-import { launchDetachedProgram } from './open-with-program';
+import { openWithProgram } from './open-with-program';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
   darwin: ['open'],
@@ -17,7 +17,7 @@ const isWebAddress = (address: string) => /^https?:/.test(address);
 const open = (address: string, onLateFailure?: () => void) => {
   const [program, ...parameters] = OPENERS[process.platform] ?? ['xdg-open'];
   const target = isWebAddress(address) ? 'your browser' : undefined;
-  return launchDetachedProgram(program, [...parameters, address], target, {}, onLateFailure);
+  return openWithProgram(program, [...parameters, address], target, {}, onLateFailure);
 };
 
 /** Selects a file in the desktop's file manager through D-Bus. Rejects if the file manager doesn't support that. */
@@ -68,10 +68,10 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
     async revealPath(path) {
       const absolute = resolve(path);
       await access(absolute);
-      if (process.platform === 'darwin') return launchDetachedProgram('open', ['-R', absolute]);
+      if (process.platform === 'darwin') return openWithProgram('open', ['-R', absolute]);
       if (process.platform === 'win32') {
         // Ignores the error, because the Explorer exits with code 1 even if it succeeds.
-        return launchDetachedProgram('explorer', [`/select,${absolute}`]).catch(() => {});
+        return openWithProgram('explorer', [`/select,${absolute}`]).catch(() => {});
       }
       return selectInFileManager(absolute).catch(() => open(dirname(absolute)));
     },

@@ -83,11 +83,11 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
  * files that don't exist yet.
  */
-export async function addGitIgnoreRulesForEnvFiles(
+export async function ignoreEnvFilesNamedInCommand(
   checkoutFolder: string,
-  commandWithFileNames: string,
+  command: string,
 ): Promise<void> {
-  const names = [...commandWithFileNames.matchAll(NAMED_FILE)].map(([name]) => name);
+  const names = [...command.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await addLocalIgnoreRules(checkoutFolder, rules);
   if (added.length === 0) return;

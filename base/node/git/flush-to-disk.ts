@@ -5,7 +5,11 @@ import { flushFolder } from '../atomic-file';
 import { readFileStatus } from '../file-status';
 import { runProgram } from '../run-program';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
-import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from './git-settings';
+import {
+  type GitSetting,
+  getGitFsyncSettingsForFolder,
+  readGitSettingsFromEnvironment,
+} from './git-settings';
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
@@ -25,7 +29,9 @@ async function findMissingSettings(folder: string, gitPath: string, env: NodeJS.
   // Returns no settings if git fails, because it is then unknown which ones the user has configured.
   if (code !== 0 && code !== 1) return [];
   const configuredKeys = stdout.toString().toLowerCase().split('\n');
-  return getFsyncSettings(folder).filter(({ key }) => !configuredKeys.includes(key.toLowerCase()));
+  return getGitFsyncSettingsForFolder(folder).filter(
+    ({ key }) => !configuredKeys.includes(key.toLowerCase()),
+  );
 }
 
 /**
@@ -37,7 +43,9 @@ export function getFsyncSettingsNotSetByUser(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  const isAlreadySet = gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key));
+  const isAlreadySet = readGitSettingsFromEnvironment(env).some(({ key }) =>
+    /^core\.fsync/i.test(key),
+  );
   if (isAlreadySet) return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
   const cached = settingsCache.get(cacheKey);

@@ -3,7 +3,7 @@ import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
 /** Returns whether a message is one of the explanations below that must always be shown to the user. */
-export const isGitErrorExplanation = (message: string): boolean =>
+export const isAlreadyExplainedGitError = (message: string): boolean =>
   /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 
 /** The script `scripts/git.sh` prints a message that begins with this text if git isn't installed. */

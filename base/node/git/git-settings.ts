@@ -26,7 +26,7 @@ export function withGitSettings(
 }
 
 /** Returns the git settings that are set by environment variables. */
-export const gitSettingsFromEnvironment = (env: NodeJS.ProcessEnv): GitSetting[] =>
+export const readGitSettingsFromEnvironment = (env: NodeJS.ProcessEnv): GitSetting[] =>
   Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, index) => ({
     key: env[`GIT_CONFIG_KEY_${index}`] ?? '',
     value: env[`GIT_CONFIG_VALUE_${index}`] ?? '',
@@ -94,7 +94,7 @@ function preservesWriteOrder(folder: string): boolean {
  * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, after
  * a power cut, the branch could point to a commit whose files are empty.
  */
-export const getFsyncSettings = (folder: string): GitSetting[] => [
+export const getGitFsyncSettingsForFolder = (folder: string): GitSetting[] => [
   { key: 'core.fsync', value: 'committed' },
   { key: 'core.fsyncMethod', value: preservesWriteOrder(folder) ? 'batch' : 'fsync' },
 ];
@@ -135,7 +135,7 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
 /** Returns all settings for git on the server side of Vostrel Git, which reads no global settings. */
 export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
-  ...getFsyncSettings(dirname(hooksFolder)),
+  ...getGitFsyncSettingsForFolder(dirname(hooksFolder)),
   // Accepts pushes from shallow clones, because projects that were created from a template may have no complete
   // history.
   { key: 'receive.shallowUpdate', value: 'true' },

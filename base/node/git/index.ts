@@ -10,11 +10,11 @@ export {
 } from './collaborator-worktree';
 export { type ConfiguredProgram, findProgramsRunByGitSettings } from './configured-programs';
 export {
-  addGitIgnoreRulesForEnvFiles,
   commitWithoutNewEnvFiles,
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
+  ignoreEnvFilesNamedInCommand,
   isPrivateEnvFile,
   listNewEnvFiles,
 } from './exclude-env-files';
@@ -26,7 +26,11 @@ export {
   getFsyncSettingsNotSetByUser,
 } from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
-export { explainGitError, GIT_IS_MISSING, isGitErrorExplanation } from './git-error-explanations';
+export {
+  explainGitError,
+  GIT_IS_MISSING,
+  isAlreadyExplainedGitError,
+} from './git-error-explanations';
 export { GitUnanswered, hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 export {
   findGitFolder,
@@ -45,8 +49,8 @@ export {
   type GitSetting,
   getGitSettingsForAgents,
   getVostrelGitServerSettings,
-  gitSettingsFromEnvironment,
   isolatedFromInheritedRepository,
+  readGitSettingsFromEnvironment,
   runWithoutGitHooks,
   withGitSettings,
 } from './git-settings';
@@ -55,12 +59,15 @@ export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
 export { describeGitLockHolder } from './lock-holder';
 export { findMissingGitIdentityFields, type IdentityPart } from './missing-identity';
-export { getEnvironmentForGitCommand, setNetworkEnvironmentProvider } from './network-environment';
+export {
+  getEnvironmentForGitCommand,
+  setProviderOfGitNetworkVariables,
+} from './network-environment';
 export {
   checkOutSubmodule,
   fetchSubmoduleCommitIfMissing,
-  hasEverUsedSubmoduleCommit,
   updateOutdatedSubmodules,
+  wasSubmoduleCommitEverReferenced,
 } from './outdated-submodules';
 export {
   createIgnoreRule,
@@ -70,19 +77,19 @@ export {
   parseGitSettings,
   parseWorktrees,
   splitAtNul,
-  trimOutputOfGitCommand,
+  trimGitOutputButNotPaths,
 } from './parse-git-output';
 export {
   describeCheckoutRepairToAgent,
-  describeCheckoutRepairToUser,
   findEmptyFiles,
   repairCheckoutAfterPowerCut,
+  takeCheckoutRepairMessage,
 } from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   getNameOfUnfinishedGitOperation,
   hasImportableGitRepository,
   initializeGitRepository,
@@ -113,7 +120,7 @@ export {
   VOSTREL_AUTHOR_OPTIONS,
   wasLatestMergeSquashed,
 } from './squash-merge';
-export { removeStaleLock, removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
+export { removeStaleGitLocks, removeStaleLock, removeStaleLocksInGitFolder } from './stale-locks';
 export {
   assertNoUncommittedWorkWouldBeLost,
   canDeleteSubmoduleWithoutLosingWork,

@@ -13,7 +13,7 @@ let currentProvider: GitEnvironmentProvider | null = null;
  * Sets the function that provides the environment for commands that connect to a remote. The returned function removes
  * it again.
  */
-export function setNetworkEnvironmentProvider(provider: GitEnvironmentProvider): () => void {
+export function setProviderOfGitNetworkVariables(provider: GitEnvironmentProvider): () => void {
   currentProvider = provider;
   return () => {
     if (currentProvider === provider) currentProvider = null;

@@ -62,7 +62,7 @@ export async function checkOutSubmodule(
  * Returns whether the project has ever used this commit of the submodule, according to the history of its current
  * branch.
  */
-export async function hasEverUsedSubmoduleCommit(
+export async function wasSubmoduleCommitEverReferenced(
   root: string,
   submodulePath: string,
   commit: string,
@@ -95,7 +95,7 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const arrival = await readCheckoutTime(folder, current);
   if (!arrival) return false;
   const previousCommit = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
-  return previousCommit !== expectedCommit && hasEverUsedSubmoduleCommit(root, name, current);
+  return previousCommit !== expectedCommit && wasSubmoduleCommitEverReferenced(root, name, current);
 }
 
 /**

@@ -4,8 +4,10 @@ import type { GitSetting } from './git-settings';
  * Removes the whitespace around git's output. For `git rev-parse`, it removes only the line break at the end, because
  * the name of a folder may end with a space.
  */
-export const trimOutputOfGitCommand = (gitArguments: readonly string[], output: string): string =>
-  gitArguments.includes('rev-parse') ? output.replace(/[\r\n]+$/, '') : output.trim();
+export const trimGitOutputButNotPaths = (
+  gitArguments: readonly string[],
+  output: string,
+): string => (gitArguments.includes('rev-parse') ? output.replace(/[\r\n]+$/, '') : output.trim());
 
 /** Splits output in which git separates items by NUL bytes, such as paths. */
 export const splitAtNul = (output: string): string[] => output.split('\0').filter(Boolean);

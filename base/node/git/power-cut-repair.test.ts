@@ -16,8 +16,8 @@ import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
 import {
   describeCheckoutRepairToAgent,
-  describeCheckoutRepairToUser,
   repairCheckoutAfterPowerCut,
+  takeCheckoutRepairMessage,
 } from './power-cut-repair';
 import { runGit } from './run-git-fixture';
 
@@ -79,7 +79,7 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   await repairCheckoutAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
-  expect(describeCheckoutRepairToUser(chat)).toContain(whole.slice(0, 10));
+  expect(takeCheckoutRepairMessage(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toBe('');
   await commit('c.txt');
@@ -175,7 +175,7 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
   }
   expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
-  expect(describeCheckoutRepairToUser(chat)).toContain('(3)');
+  expect(takeCheckoutRepairMessage(chat)).toContain('(3)');
 });
 
 it('damaged remote-tracking branches are removed after a power cut, so that they can be fetched again', async () => {

@@ -10,7 +10,7 @@ import { isChatWorktree } from './chat-worktree';
 import { flushNewFolderToDisk } from './flush-to-disk';
 import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
-import { removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
+import { removeStaleGitLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
 const NOTE_FILE = 'vostrel-mended';
 /** The messages about repairs that the user hasn't seen yet, by git folder. */
@@ -248,7 +248,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   }
   if (damaged.length === 0) return 0;
 
-  await removeStaleLocks(folder);
+  await removeStaleGitLocks(folder);
   const checkout = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
   const stdin = damaged.map((name) => `${name}\0`).join('');
   const { code } = await runGitCommand(checkout, folder, { stdin });
@@ -350,7 +350,7 @@ export async function repairCheckoutAfterPowerCut(folder: string): Promise<void>
  * Returns the message for the user about damage that was repaired in a checkout, or an empty string if there is none.
  * Each message is returned only once.
  */
-export function describeCheckoutRepairToUser(folder: string): string {
+export function takeCheckoutRepairMessage(folder: string): string {
   const gitFolder = findGitFolder(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);

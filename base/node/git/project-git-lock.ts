@@ -3,7 +3,7 @@ import { KeyedQueue } from '../../common/keyed-queue';
 import { canonicalPathKey } from '../canonical-path';
 import { repairCheckoutAfterPowerCut } from './power-cut-repair';
 import { restoreStagedFilesAfterCrash } from './restage-files';
-import { removeStaleLocks } from './stale-locks';
+import { removeStaleGitLocks } from './stale-locks';
 
 const checkouts = new KeyedQueue();
 
@@ -40,7 +40,7 @@ export async function withProjectGitLock<Result>(
   try {
     return await checkouts.run(key, async () => {
       await repairCheckoutAfterPowerCut(projectPath);
-      await removeStaleLocks(projectPath);
+      await removeStaleGitLocks(projectPath);
       await restoreStagedFilesAfterCrash(projectPath);
       return currentLocks.run([...heldLocks, hold], operation);
     });

@@ -7,7 +7,7 @@ import { isFolder } from '../is-folder';
 import { getProjectFolderOfWorktree, isChatWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { findGitFolder, hasGitEntry, parseLinkedGitFolder } from './git-folder';
-import { trimOutputOfGitCommand } from './parse-git-output';
+import { trimGitOutputButNotPaths } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
 function describeLostWorktree(folder: string): string {
@@ -20,7 +20,7 @@ function describeLostWorktree(folder: string): string {
 }
 
 /** Returns why a checkout can't be used anymore, or null if it can. */
-export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
+export function findReasonCheckoutIsUnusable(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const gitEntry = join(folder, '.git');
   const status = lstatSync(gitEntry, { throwIfNoEntry: false });
@@ -47,7 +47,7 @@ export async function hasImportableGitRepository(folder: string): Promise<boolea
   if (!hasGitEntry(folder)) return false;
   const gitArguments = ['rev-parse', '--show-toplevel'];
   const result = await runGitCommand(gitArguments, folder, WITH_ERROR_MESSAGE);
-  const topLevel = trimOutputOfGitCommand(gitArguments, result.stdout);
+  const topLevel = trimGitOutputButNotPaths(gitArguments, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(messageFor(result, 'The selected folder is not a usable Git workspace.'));
   }

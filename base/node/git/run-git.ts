@@ -2,7 +2,7 @@ import { resolvedGitPath } from './git-environment';
 import { explainGitError } from './git-error-explanations';
 import { GitUnanswered } from './git-failures';
 import { getEnvironmentForGitCommand } from './network-environment';
-import { splitAtNul, trimOutputOfGitCommand } from './parse-git-output';
+import { splitAtNul, trimGitOutputButNotPaths } from './parse-git-output';
 import { describeRunFailure, GIT_TIMEOUT_MS, USER_RESPONSE_TIMEOUT_MS } from './run-command';
 import { runProgramThatUsesGit } from './run-git-process';
 
@@ -73,7 +73,7 @@ export async function runGit(
   });
   if (result.code === 0) {
     const text = result.stdout.toString(encoding);
-    return preserveOutput ? text : trimOutputOfGitCommand(args, text);
+    return preserveOutput ? text : trimGitOutputButNotPaths(args, text);
   }
   if (result.failure === 'timed-out') {
     throw new GitUnanswered(`Git command timed out after ${timeoutMs}ms.`);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { parseGitProcesses } from './git-processes';
 import { runGit } from './run-git-fixture';
-import { removeStaleLocks } from './stale-locks';
+import { removeStaleGitLocks } from './stale-locks';
 import { startCommitThatKeepsIndexLocked } from './unfinished-commit-fixture';
 
 let folder: string;
@@ -15,12 +15,12 @@ const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
 /**
- * Calls `removeStaleLocks` until the lock is gone, because any running `git clone` on this computer can delay the
+ * Calls `removeStaleGitLocks` until the lock is gone, because any running `git clone` on this computer can delay the
  * removal.
  */
 const expectLockRemoved = () =>
   vi.waitFor(async () => {
-    await removeStaleLocks(folder);
+    await removeStaleGitLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
   });
 
@@ -32,7 +32,7 @@ beforeEach(async () => {
 
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('removeStaleLocks deletes the index lock of a killed git process, but not the lock of a running one', async () => {
+it('removeStaleGitLocks deletes the index lock of a killed git process, but not the lock of a running one', async () => {
   const others = ['other', 'named'].map((name) => join(folder, name));
   const [other = '', named = ''] = others;
   for (const each of others) await runGit(['init', '-q', each], folder);
@@ -41,11 +41,11 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
   await git('add', 'a.txt');
   const kill = await startCommitThatKeepsIndexLocked(folder);
   const lock = join(folder, '.git/index.lock');
-  await removeStaleLocks(folder);
+  await removeStaleGitLocks(folder);
   expect(existsSync(lock)).toBe(true);
   const now = Date.now();
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000);
-  await removeStaleLocks(folder).finally(() => clock.mockRestore());
+  await removeStaleGitLocks(folder).finally(() => clock.mockRestore());
   expect(existsSync(lock), 'after the clock has jumped forward').toBe(true);
   await expect(git('add', '.')).rejects.toThrow(/^“git .*commit -a.*” \(process \d+\) is changing/);
 
@@ -56,7 +56,7 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
 });
 
 it.each(['option', 'environment'])(
-  'removeStaleLocks keeps the index lock of a running commit even if the commit uses another work tree (set by: %s)',
+  'removeStaleGitLocks keeps the index lock of a running commit even if the commit uses another work tree (set by: %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);
@@ -66,12 +66,12 @@ it.each(['option', 'environment'])(
       ...(way === 'option' ? [`--work-tree=${other}`] : []),
     );
     vi.unstubAllEnvs();
-    await removeStaleLocks(folder);
+    await removeStaleGitLocks(folder);
     expect(existsSync(join(folder, '.git/index.lock'))).toBe(true);
   },
 );
 
-it('removeStaleLocks deletes a leftover index lock even if `git log` is still open in a terminal', async () => {
+it('removeStaleGitLocks deletes a leftover index lock even if `git log` is still open in a terminal', async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const isOpen = join(folder, 'is-open');
@@ -85,7 +85,7 @@ it('removeStaleLocks deletes a leftover index lock even if `git log` is still op
   await git('add', '.');
 });
 
-it("removeStaleLocks deletes git's leftover locks of a worktree and of branches, but not the locks of other programs", async () => {
+it("removeStaleGitLocks deletes git's leftover locks of a worktree and of branches, but not the locks of other programs", async () => {
   await git('add', '.');
   await git('commit', '-qm', 'a');
   const worktree = join(folder, 'worktree');
@@ -97,7 +97,7 @@ it("removeStaleLocks deletes git's leftover locks of a worktree and of branches,
     await utimes(join(folder, '.git', `${name}.lock`), 1e9, 1e9);
   }
   await writeFile(join(worktree, 'index.lock'), 'a file of the project');
-  await removeStaleLocks(worktree);
+  await removeStaleGitLocks(worktree);
   const isLocked = (name: string) => existsSync(join(folder, '.git', `${name}.lock`));
   expect([...left, ...others].filter(isLocked)).toEqual(others);
   expect(existsSync(join(worktree, 'index.lock'))).toBe(true);

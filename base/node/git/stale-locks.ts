@@ -55,7 +55,7 @@ export async function removeStaleLocksInGitFolder(gitFolder: string): Promise<vo
 }
 
 /** Removes all locks that killed git processes have left in the repository of a folder, if it has one. Never throws. */
-export async function removeStaleLocks(folder: string): Promise<void> {
+export async function removeStaleGitLocks(folder: string): Promise<void> {
   try {
     const gitFolder = findGitFolder(folder);
     if (gitFolder) await removeStaleLocksInGitFolder(gitFolder);

@@ -39,5 +39,5 @@ export async function startCommitThatKeepsIndexLocked(
  * Makes the lock file of a killed commit older than all running git processes. Otherwise, one of them could seem to
  * have created the file, which would then be kept.
  */
-export const backdateIndexLock = (checkout: string): Promise<void> =>
+export const makeIndexLockLookStale = (checkout: string): Promise<void> =>
   utimes(getIndexLockPath(checkout), 1e9, 1e9);

@@ -4,13 +4,13 @@ import { hasText } from '../../common/non-empty-text';
 const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)(?:\s+--(?=\s))?/g;
 
 /** Returns a command and all scripts of package.json that it runs, one per line. */
-export function appendCalledPackageScripts(
+export function appendTextOfCalledScripts(
   command: string,
   packageScripts: Readonly<Record<string, unknown>>,
 ): string {
   const called = Array.from(command.matchAll(SCRIPT_CALL)).flatMap(([, name = '']) => {
     const { [name]: script, ...otherScripts } = packageScripts;
-    return hasText(script) ? appendCalledPackageScripts(script, otherScripts) : [];
+    return hasText(script) ? appendTextOfCalledScripts(script, otherScripts) : [];
   });
   return [command, ...called].join('\n');
 }
@@ -19,14 +19,14 @@ export function appendCalledPackageScripts(
  * Replaces calls such as `npm run build` with the text of the script in package.json, but only if this text contains
  * `requiredProgram`.
  */
-export function inlineScriptsThatRun(
+export function expandScriptCallsThatRun(
   program: string,
   command: string,
   packageScripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
     const { [name]: script, ...otherScripts } = packageScripts;
-    const inlined = hasText(script) ? inlineScriptsThatRun(program, script, otherScripts) : '';
+    const inlined = hasText(script) ? expandScriptCallsThatRun(program, script, otherScripts) : '';
     return inlined.includes(program) ? inlined : call;
   });
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { checkWhetherProjectIsPublishable, findAppToPublish } from './find-app';
+import { findAppToPublish, findWhatMakesProjectPublishable } from './find-app';
 import { createProjectFiles, createProjectWithManifest } from './project-files-fixture';
 
 const start = (script: string) => ({ scripts: { start: script } });
@@ -103,26 +103,26 @@ it.each([
   expect(await findAppToPublish(files, files)).toEqual({ script: command });
 });
 
-it('checkWhetherProjectIsPublishable returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
+it('findWhatMakesProjectPublishable returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) =>
-    checkWhetherProjectIsPublishable(createProjectWithManifest({ scripts, devDependencies }));
+    findWhatMakesProjectPublishable(createProjectWithManifest({ scripts, devDependencies }));
   expect(await made(auto)).toBe(null);
   expect(await made({ '@shopify/mini-oxygen': '4' })).toBe(null);
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 
-it('checkWhetherProjectIsPublishable returns null for new Qwik projects, which have no server', async () => {
+it('findWhatMakesProjectPublishable returns null for new Qwik projects, which have no server', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
-  expect(await checkWhetherProjectIsPublishable(createProjectWithManifest(starter))).toBe(null);
+  expect(await findWhatMakesProjectPublishable(createProjectWithManifest(starter))).toBe(null);
   expect(
-    await checkWhetherProjectIsPublishable(
+    await findWhatMakesProjectPublishable(
       createProjectWithManifest(starter, 'adapters/static/vite.config.ts'),
     ),
   ).toBe('files');
   expect(
-    await checkWhetherProjectIsPublishable(
+    await findWhatMakesProjectPublishable(
       createProjectWithManifest({ ...starter, ...start('node server.js') }),
     ),
   ).toBe('files');

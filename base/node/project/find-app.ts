@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { findApplicationServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
-import { isPreviewScript } from './preview-scripts';
+import { isScriptOnlyForPreviews } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
 
@@ -147,7 +147,7 @@ export async function findAppToPublish(
 ): Promise<App | null> {
   const { start } = await readProjectCommands(projectFiles, { keepNextDevCommand });
   const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
-  if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
+  if (start !== null && !isScriptOnlyForPreviews(start, scripts)) return { script: start };
 
   const builtApp = await findAppInBuild(projectFiles, filesWrittenByBuild);
   if (builtApp) return builtApp;
@@ -170,7 +170,7 @@ export async function isQwikProjectWithoutServer(files: ProjectFiles): Promise<b
   if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;
   const { start } = await readProjectCommands(files);
   const isShown =
-    start === null || isPreviewScript(start, getRecordOrEmptyObject(manifest?.scripts));
+    start === null || isScriptOnlyForPreviews(start, getRecordOrEmptyObject(manifest?.scripts));
   return isShown && (await files.names('adapters')).length === 0;
 }
 
@@ -178,7 +178,7 @@ export async function isQwikProjectWithoutServer(files: ProjectFiles): Promise<b
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function checkWhetherProjectIsPublishable(
+export async function findWhatMakesProjectPublishable(
   files: ProjectFiles,
 ): Promise<'files' | 'build' | null> {
   if (await isQwikProjectWithoutServer(files)) return null;

@@ -106,7 +106,7 @@ function findServerSigns(
   );
 }
 
-export const isServerSource = (path: string, text: string): boolean =>
+export const isSourceFileOfServer = (path: string, text: string): boolean =>
   findServerSigns(path, text) !== undefined;
 
 /** The name of the file that starts a Django server. Its content isn't examined. */
@@ -143,7 +143,9 @@ export const findApplicationServer = async (files: ProjectFiles): Promise<Projec
  * Finds a server in the top folder of a project without static pages. Accepts any kind of server, because only a server
  * can provide the pages of such a project.
  */
-export async function findServerOfAnyKind(files: ProjectFiles): Promise<ProjectServer | null> {
+export async function findServerInProjectWithoutPages(
+  files: ProjectFiles,
+): Promise<ProjectServer | null> {
   const names = await files.names('');
   const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;

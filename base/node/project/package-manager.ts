@@ -89,7 +89,7 @@ async function versionForLockfile(files: ProjectFiles, manager: PackageManager):
 }
 
 /** Returns the name and version of the npm package that contains the project's package manager. */
-export async function getPackageManagerSpecifier(
+export async function getPackageManagerWithVersion(
   files: ProjectFiles,
   manager: Exclude<PackageManager, 'npm'>,
   manifest: PackageManifest | null,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isPreviewScript } from './preview-scripts';
+import { isScriptOnlyForPreviews } from './preview-scripts';
 
 const scripts = {
   dev: 'vite --host',
@@ -25,8 +25,8 @@ it.each([
   ['node build', false],
   ['pnpm --filter web dev', false],
 ])(
-  'isPreviewScript recognizes “%s” as a script that starts only a development or preview server: %s',
+  'isScriptOnlyForPreviews recognizes “%s” as a script that starts only a development or preview server: %s',
   (script, isShown) => {
-    expect(isPreviewScript(script, scripts)).toBe(isShown);
+    expect(isScriptOnlyForPreviews(script, scripts)).toBe(isShown);
   },
 );

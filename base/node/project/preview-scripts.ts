@@ -44,7 +44,7 @@ const CALL =
  * Returns whether a script is only meant for previews: it starts a development server, or serves the files that the
  * build has created.
  */
-export function isPreviewScript(
+export function isScriptOnlyForPreviews(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
@@ -56,6 +56,6 @@ export function isPreviewScript(
     const { [name]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(name);
-    return name === 'build' || isPreviewScript(calledScript, otherScripts);
+    return name === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
   });
 }

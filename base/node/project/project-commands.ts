@@ -1,17 +1,17 @@
 import { delimiter, join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { inlineScriptsThatRun } from './called-scripts';
+import { expandScriptCallsThatRun } from './called-scripts';
 import {
   getDependencyNames,
-  getPackageManagerSpecifier,
+  getPackageManagerWithVersion,
   hasLockfile,
   type PackageManager,
   type PackageManifest,
   packageManager,
   readPackageManifest,
 } from './package-manager';
-import { isPreviewScript } from './preview-scripts';
+import { isScriptOnlyForPreviews } from './preview-scripts';
 import type { ProjectFiles } from './project-files';
 
 /**
@@ -84,9 +84,9 @@ export async function readProjectCommands(
     packages.length > 0;
   const scripts = getRecordOrEmptyObject(manifest.scripts);
   const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = inlineScriptsThatRun(NEXT_DEV, writtenStart, scripts);
+  const start = expandScriptCallsThatRun(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
-  const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
+  const isExpo = /\bexpo start\b/.test(start) && isScriptOnlyForPreviews(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
@@ -103,7 +103,7 @@ export async function readProjectCommands(
   // npm comes with Node.js. Any other package manager must be installed first if a command uses it.
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
-  const managerPackage = await getPackageManagerSpecifier(files, manager, manifest);
+  const managerPackage = await getPackageManagerWithVersion(files, manager, manifest);
   return {
     prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${managerPackage}`,
     ...commands,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createProjectFiles } from './project-files-fixture';
-import { explainHowToPublish, explainServerSetup } from './publishing-instructions';
+import { explainHowToPublish, explainHowToPublishServer } from './publishing-instructions';
 
 const web = (scripts: object) => ({ 'apps/web/package.json': { name: 'web', scripts } });
 const docs = { 'apps/docs/package.json': { name: 'docs', scripts: { start: 'next start' } } };
@@ -182,10 +182,13 @@ it.each([
   'the publishing instructions explain how to start a server in a subfolder: %j',
   async (files, file, advice) => {
     const language = file.endsWith('.py') ? 'python' : 'node';
-    const told = await explainServerSetup(createProjectFiles(files as Record<string, string>), {
-      file,
-      language,
-    });
+    const told = await explainHowToPublishServer(
+      createProjectFiles(files as Record<string, string>),
+      {
+        file,
+        language,
+      },
+    );
     for (const part of advice) expect(told).toContain(part);
   },
 );

@@ -4,7 +4,7 @@ import { hasText } from '../../common/non-empty-text';
 import { isQwikProjectWithoutServer } from './find-app';
 import {
   findApplicationServer,
-  findServerOfAnyKind,
+  findServerInProjectWithoutPages,
   findServerOrServerlessFunction,
   type ProjectServer,
 } from './find-server';
@@ -80,7 +80,7 @@ async function findInnerPages(
  * Returns instructions for publishing a project that contains a server, but no script that starts it. `hasBuiltPages`
  * means that the build creates pages, which the server has to deliver.
  */
-export async function explainServerSetup(
+export async function explainHowToPublishServer(
   files: ProjectFiles,
   { file, language }: ProjectServer,
   hasBuiltPages = false,
@@ -129,8 +129,8 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const server =
-    (await findServerOfAnyKind(files)) ?? (await findServerOrServerlessFunction(files));
-  if (server) return explainServerSetup(files, server);
+    (await findServerInProjectWithoutPages(files)) ?? (await findServerOrServerlessFunction(files));
+  if (server) return explainHowToPublishServer(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
   const scripts = { build: `${inner.build} && cp -r ${inner.folder}/dist .` };
@@ -143,7 +143,7 @@ export async function explainHowToPublish(files: ProjectFiles): Promise<string> 
     readPackageManifest(files),
     findApplicationServer(files),
   ]);
-  if (server) return explainServerSetup(files, server);
+  if (server) return explainHowToPublishServer(files, server);
   if (!manifest) return explainWithoutPages(files);
   const packages = getDependencyNames(manifest);
   if (packages.includes('@sveltejs/adapter-auto')) return explainAdapter(manifest);

@@ -58,7 +58,7 @@ function formatEntry(address: string, port: number): string {
  * Returns a function that searches a connection table, or a part of one, for the user at the other end of a connection.
  * The function parses only one row, because it may run for every connection to a server.
  */
-export function createPeerOwnerLookup(
+export function createSearchForConnectionOwner(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionAddresses,
   currentUserId: number | undefined,
 ): (tcpTable: string) => PeerOwner {

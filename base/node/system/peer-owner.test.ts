@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { findOwnerOfConnectionPeer } from './peer-owner';
+import { findUserAtOtherEnd } from './peer-owner';
 
 const US = '0100007F:5208';
 const US_6 = '00000000000000000000000001000000:5208';
@@ -10,7 +10,7 @@ const US_MAPPED = '0000000000000000FFFF00000100007F:5208';
 const row = (local: string, remote: string, owner: number, inode = 4711) =>
   `   7: ${local} ${remote} 01 00000000:00000000 00:00000000 00000000  ${owner}        0 ${inode} 1 0`;
 
-it('findOwnerOfConnectionPeer returns which user owns the other end of a connection, for IPv4 and IPv6 addresses', async () => {
+it('findUserAtOtherEnd returns which user owns the other end of a connection, for IPv4 and IPv6 addresses', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tables-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const [tcp, tcp6] = [join(folder, 'tcp'), join(folder, 'tcp6')];
@@ -29,7 +29,7 @@ it('findOwnerOfConnectionPeer returns which user owns the other end of a connect
   writeFileSync(tcp6, rows6.join('\n'));
 
   const at = (remoteAddress: string, remotePort: number, tables = [tcp, tcp6]) =>
-    findOwnerOfConnectionPeer(
+    findUserAtOtherEnd(
       {
         remoteAddress,
         remotePort,

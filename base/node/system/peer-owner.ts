@@ -2,17 +2,17 @@ import { readFile } from 'node:fs/promises';
 import {
   CONNECTION_TABLES,
   type ConnectionAddresses,
-  createPeerOwnerLookup,
+  createSearchForConnectionOwner,
   type PeerOwner,
 } from './connection-table';
 
 /** Returns who owns the program at the other end of a connection on this computer. */
-export async function findOwnerOfConnectionPeer(
+export async function findUserAtOtherEnd(
   connection: ConnectionAddresses,
   tcpTablePaths = CONNECTION_TABLES,
   currentUserId = process.getuid?.(),
 ): Promise<PeerOwner> {
-  const findOwner = createPeerOwnerLookup(connection, currentUserId);
+  const findOwner = createSearchForConnectionOwner(connection, currentUserId);
   let end: PeerOwner = 'unknown';
   // Reads each table twice. The system returns a long table in several parts, and a row may be missing if the table
   // changes in between.

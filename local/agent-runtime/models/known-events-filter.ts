@@ -43,7 +43,7 @@ function readEvent(text: string): Event | null {
  * Removes events that the provider's client library doesn't know. The library would discard the whole answer, which the
  * user has to pay for.
  */
-export function createFilterForUnknownEvents(
+export function createStreamThatDropsUnknownEvents(
   provider: ProviderName,
 ): TransformStream<string, string> {
   const isKnown = EVENT_FILTERS[provider]();

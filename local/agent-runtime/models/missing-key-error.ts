@@ -15,9 +15,9 @@ function findOtherSignIn(provider: string, detectedSignIns: Fields): string | nu
 }
 
 /** Returns the error for a missing API key. The window displays it with a link to the settings. */
-export function createMissingApiKeyError(provider: string, signInsToMention: Fields): TurnError {
+export function createMissingApiKeyError(provider: string, detectedSignIns: Fields): TurnError {
   const label = isProviderName(provider) ? PROVIDERS[provider].label : provider;
-  const signedInAgent = findOtherSignIn(provider, signInsToMention);
+  const signedInAgent = findOtherSignIn(provider, detectedSignIns);
   return {
     code: 'provider_credentials_missing',
     message: [

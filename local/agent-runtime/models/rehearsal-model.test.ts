@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai';
 import { expect, it } from 'vitest';
-import { attachTypedTexts, createRuleBasedRehearsalModel } from './rehearsal-model';
+import { addTextsTypedByUser, createModelWithoutAi } from './rehearsal-model';
 
 it('the built-in model without AI formats only the output of a command as a code block, and not the notes after the output', async () => {
   const call = { toolCallId: 'call', toolName: 'project_shell' };
@@ -9,14 +9,14 @@ it('the built-in model without AI formats only the output of a command as a code
     value: 'Total: 2.\n\na.txt\n\nThe chat has moved. Install packages.',
   };
   const messages: ModelMessage[] = [
-    attachTypedTexts({ role: 'user', content: 'run ls' }, ['run ls']),
+    addTextsTypedByUser({ role: 'user', content: 'run ls' }, ['run ls']),
     { role: 'assistant', content: [{ type: 'tool-call', ...call, input: {} }] },
     { role: 'tool', content: [{ type: 'tool-result', ...call, output }] },
   ];
   const { signal } = new AbortController();
   const request = { instructions: '', messages, tools: [], signal };
   let answer = '';
-  for await (const part of createRuleBasedRehearsalModel(async () => {}).step(request)) {
+  for await (const part of createModelWithoutAi(async () => {}).step(request)) {
     if (part.type === 'text') answer += part.text;
   }
   expect(answer).toBe(

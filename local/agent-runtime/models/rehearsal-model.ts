@@ -45,7 +45,7 @@ function textOf(message: ModelMessage): string {
 /**
  * Adds what the user typed as a separate property, because the message itself also describes attachments and quotes.
  */
-export const attachTypedTexts = (
+export const addTextsTypedByUser = (
   message: UserModelMessage,
   typedTexts: string[],
 ): UserModelMessage => ({
@@ -120,7 +120,7 @@ function findSubagentResult(work: ModelMessage[]): string | null {
 }
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
-export function createRuleBasedRehearsalModel(
+export function createModelWithoutAi(
   pauseBetweenChunks: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {

@@ -1,4 +1,4 @@
-import { createFilterForUnknownEvents } from './known-events-filter';
+import { createStreamThatDropsUnknownEvents } from './known-events-filter';
 import { ProviderFailure } from './provider-failure';
 import type { ProviderName } from './providers';
 
@@ -33,7 +33,7 @@ export function createStreamingFetch(provider: ProviderName, maxSilenceMs: numbe
       const events = response.body
         .pipeThrough(restartTimer)
         .pipeThrough(new TextDecoderStream())
-        .pipeThrough(createFilterForUnknownEvents(provider))
+        .pipeThrough(createStreamThatDropsUnknownEvents(provider))
         .pipeThrough(new TextEncoderStream());
       return new Response(events, response);
     } catch (error) {

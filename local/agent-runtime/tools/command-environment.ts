@@ -3,7 +3,7 @@ import { SETTING } from '../../../base/common/setting-names';
 import { findProgram } from '../../../base/node/find-program';
 import {
   getGitSettingsForAgents,
-  gitSettingsFromEnvironment,
+  readGitSettingsFromEnvironment,
   withGitSettings,
 } from '../../../base/node/git';
 
@@ -45,7 +45,7 @@ const NO_EDITOR = Object.fromEntries(
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
 export function createAgentCommandEnvironment(
   userEnvironment: NodeJS.ProcessEnv,
-  uniqueEnvironmentVariable: string,
+  processMarkerVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
   // Agents must not inherit `GIT_SEQUENCE_EDITOR`, because `git rebase -i` would wait for that editor forever.
@@ -54,13 +54,13 @@ export function createAgentCommandEnvironment(
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
       ...getGitSettingsForAgents(),
-      ...gitSettingsFromEnvironment(gitSettings),
+      ...readGitSettingsFromEnvironment(gitSettings),
     ]),
     PATH: searchPath(userEnvironment),
     ...NO_EDITOR,
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    [MARK]: uniqueEnvironmentVariable.slice(MARK.length + 1),
+    [MARK]: processMarkerVariable.slice(MARK.length + 1),
   };
 }

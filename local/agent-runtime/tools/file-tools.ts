@@ -11,7 +11,12 @@ import {
 import { createDiff, type FileDiff } from './changed-files';
 import { openFileInside, ToolRefusal } from './contained-path';
 import type { PreviousFileContents } from './previous-file-contents';
-import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
+import {
+  MAX_FILE_BYTES,
+  readBytes,
+  readContentToBeReplaced,
+  writeProjectFile,
+} from './project-files';
 import { countLines, lineRangeInput, readLineRangeForAgent } from './read-line-range';
 import type { SeenFiles } from './seen-files';
 import { ALL_LINES, adjustSeenLinesAfterEdit, findUnseenLines, type LineRange } from './seen-lines';
@@ -160,7 +165,7 @@ export function createFileTools(
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
     context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(context.folder, file_path);
+    const previousContent = await readContentToBeReplaced(context.folder, file_path);
     const knownVersion =
       previousContent && (await seenFiles.compareVersion(context, file_path, previousContent));
     if (knownVersion === 'outdated') throw outdated(file_path);
@@ -203,7 +208,7 @@ export function createFileTools(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
     context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(context.folder, file_path);
+    const previousContent = await readContentToBeReplaced(context.folder, file_path);
     if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = decodeTextFile(previousContent);
     if (!stored) throw createNotTextError(file_path);

@@ -1,6 +1,6 @@
 import {
   type GitSetting,
-  gitSettingsFromEnvironment,
+  readGitSettingsFromEnvironment,
   withGitSettings,
 } from '../../../base/node/git';
 
@@ -10,10 +10,10 @@ const HELPER = /^credential\.(?<url>https:.+)\.helper$/;
  * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
  * credentials for other repositories.
  */
-export function restrictGitCredentialsToRepository(
+export function restrictGitCredentialsToTheirUrls(
   environment: NodeJS.ProcessEnv,
 ): NodeJS.ProcessEnv {
-  const settings = gitSettingsFromEnvironment(environment).flatMap(
+  const settings = readGitSettingsFromEnvironment(environment).flatMap(
     ({ key, value }): GitSetting[] => {
       const url = HELPER.exec(key)?.groups?.url;
       if (!url) {

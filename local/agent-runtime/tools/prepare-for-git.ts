@@ -1,15 +1,15 @@
 import {
-  addGitIgnoreRulesForEnvFiles,
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
   flushBranchesChangedByGitCommand,
   getCheckoutRoot,
-  removeStaleLocks,
+  ignoreEnvFilesNamedInCommand,
+  removeStaleGitLocks,
   repairCheckoutAfterPowerCut,
   restoreStagedFilesAfterCrash,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { moveAutostashAndGetMessageForAgent } from './shared-stash';
+import { preserveAutostashAndExplainToAgent } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
@@ -21,7 +21,7 @@ interface GitCommandPreparation {
   end(): Promise<string>;
 }
 
-export async function repairCheckoutAndExcludeSecretsBeforeCommand(
+export async function prepareCheckoutForGitCommand(
   command: string,
   folder: string,
 ): Promise<GitCommandPreparation> {
@@ -33,7 +33,7 @@ export async function repairCheckoutAndExcludeSecretsBeforeCommand(
     };
   }
   await repairCheckoutAfterPowerCut(folder);
-  await removeStaleLocks(folder);
+  await removeStaleGitLocks(folder);
   await restoreStagedFilesAfterCrash(folder);
 
   let restageSecretFiles = async () => {};
@@ -42,14 +42,14 @@ export async function repairCheckoutAndExcludeSecretsBeforeCommand(
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
-    await addGitIgnoreRulesForEnvFiles(folder, command).catch(() => {});
+    await ignoreEnvFilesNamedInCommand(folder, command).catch(() => {});
   }
   const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});
     await flushBranchesChangedByGitCommand(folder, startedAt);
-    return moveAutostashAndGetMessageForAgent(folder).catch(() => '');
+    return preserveAutostashAndExplainToAgent(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

@@ -31,7 +31,10 @@ export function isSameContent(first: Buffer | null, second: Buffer | null): bool
 }
 
 /** Returns the content that a write would replace, or null if the file is new. */
-export async function readExistingContent(folder: string, path: string): Promise<Buffer | null> {
+export async function readContentToBeReplaced(
+  folder: string,
+  path: string,
+): Promise<Buffer | null> {
   const resolvedPath = await resolveWritablePath(folder, path);
   const existing = await lstat(resolvedPath).catch(() => null);
   return existing && (await readBytes(folder, path));
@@ -54,7 +57,7 @@ export async function writeProjectFile(
   // The name begins with a dot, so that programs that watch the project ignore the file.
   const draft = join(dirname(resolvedPath), `.${basename(resolvedPath)}${createTemporarySuffix()}`);
   const mayReplace = async () => {
-    const currentContent = await readExistingContent(folder, path);
+    const currentContent = await readContentToBeReplaced(folder, path);
     if (isSameContent(currentContent, expectedContent)) return;
     throw new ToolRefusal(
       `Somebody else has just changed ${path}. Nothing was written. Read the file again.`,

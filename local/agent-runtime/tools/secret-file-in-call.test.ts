@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findSecretFileInToolCall, hasOutputFromSecretFile } from './secret-file-in-call';
+import { findSecretFileInToolCall, mayOutputContainSecretFile } from './secret-file-in-call';
 
 it.each([
   ['cat .env', '.env'],
@@ -31,6 +31,6 @@ it.each([
   ['src/a.ts:3:read(".env")\npassword: asked for\nhttp://localhost:3000/', false],
   ['Exit code 0.', false],
 ])('determines whether the output %j contains lines of a secret file', (output, expected) => {
-  expect(hasOutputFromSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
-  expect(hasOutputFromSecretFile({ command: 'npm test' }, output)).toBe(false);
+  expect(mayOutputContainSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
+  expect(mayOutputContainSecretFile({ command: 'npm test' }, output)).toBe(false);
 });

@@ -82,7 +82,7 @@ const NAMED_LINES =
 const NAMES_FILES = /\b(?:[ef]?grep|rg|git|head|tail)\b/;
 
 /** Returns whether a call has printed lines of a secret file, for example among the matches of a search. */
-export const hasOutputFromSecretFile = (
+export const mayOutputContainSecretFile = (
   { command, query }: Record<string, unknown>,
   output: string,
 ): boolean =>

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { modifiesSharedStash, moveAutostashAndGetMessageForAgent } from './shared-stash';
+import { modifiesSharedStash, preserveAutostashAndExplainToAgent } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -82,8 +82,8 @@ it('after a failed rebase in a chat, the chat’s autostash is moved out of the 
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');
-  const [, ref] = /in (\S+):/.exec(await moveAutostashAndGetMessageForAgent(chat)) ?? [];
+  const [, ref] = /in (\S+):/.exec(await preserveAutostashAndExplainToAgent(chat)) ?? [];
   expect(list()).toBe('On own: autostash\nOn main: mine');
   expect(sh(`git show ${ref}:page`)).toBe('work');
-  expect(await moveAutostashAndGetMessageForAgent(chat)).toBe('');
+  expect(await preserveAutostashAndExplainToAgent(chat)).toBe('');
 });

@@ -54,7 +54,7 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
 }
 
 /** Removes a chat's autostash from the stash list, because the user's checkout shares this list. */
-export async function moveAutostashAndGetMessageForAgent(chatWorktree: string): Promise<string> {
+export async function preserveAutostashAndExplainToAgent(chatWorktree: string): Promise<string> {
   if (!isChatWorktree(chatWorktree)) return '';
   const git = (...args: string[]) => runGit(args, chatWorktree, { gitPath: getGitPath() });
   // Git fails if there are no stashes, so an error counts as an empty list.

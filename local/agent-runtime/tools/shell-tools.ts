@@ -10,7 +10,7 @@ import {
   truncateMiddle,
 } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { repairCheckoutAndExcludeSecretsBeforeCommand } from './prepare-for-git';
+import { prepareCheckoutForGitCommand } from './prepare-for-git';
 import { findSecretFileInToolCall } from './secret-file-in-call';
 import type { ShellCommand } from './shell-command';
 import type { ShellCommands } from './shell-commands';
@@ -139,10 +139,7 @@ export function createShellTools(
         const gitSettings = await gitSettingsFor(command, folder);
         await changes.recordStateBeforeCommand(folder);
         signal.throwIfAborted();
-        const { leftOut, end } = await repairCheckoutAndExcludeSecretsBeforeCommand(
-          command,
-          folder,
-        );
+        const { leftOut, end } = await prepareCheckoutForGitCommand(command, folder);
         const request = {
           command,
           description,

@@ -7,7 +7,7 @@ import type {
 import { z } from 'zod';
 import { type AgentTool, defineTool, type ToolAnswer, type ToolCallContext } from './agent-tool';
 import { resolvePathInside, ToolRefusal } from './contained-path';
-import { readBytes, readExistingContent, readText, writeProjectFile } from './project-files';
+import { readBytes, readContentToBeReplaced, readText, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
 import {
   createWireframeId,
@@ -164,7 +164,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
           `Nothing was changed: the wireframe now has revision ${header.revision}. Read it again first.`,
         );
       }
-      const previousContent = await readExistingContent(context.folder, path);
+      const previousContent = await readContentToBeReplaced(context.folder, path);
       if (
         previousContent &&
         (await seenFiles.compareVersion(context, path, previousContent)) !== 'current'

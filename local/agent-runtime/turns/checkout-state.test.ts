@@ -3,7 +3,7 @@ import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vo
 import {
   describeCheckout,
   formatCheckoutState,
-  getCheckoutStateUnknownToModel,
+  getChangedPartsOfCheckoutState,
 } from './checkout-state';
 
 const seen = (git: object, pullRequests: object = {}) =>
@@ -25,7 +25,7 @@ const seen = (git: object, pullRequests: object = {}) =>
 it('the model gets the whole state of a checkout with the first prompt, and later only what has changed', () => {
   const first = seen({ hasUpstream: false }, { kind: 2 });
   expect(
-    formatCheckoutState(getCheckoutStateUnknownToModel(first, {})).split('\n').slice(1),
+    formatCheckoutState(getChangedPartsOfCheckoutState(first, {})).split('\n').slice(1),
   ).toEqual([
     'Branch: cart, from main',
     'Commit: 0123456789',
@@ -33,13 +33,13 @@ it('the model gets the whole state of a checkout with the first prompt, and late
     'Compared with upstream: none',
     'Pull request: none',
   ]);
-  expect(formatCheckoutState(getCheckoutStateUnknownToModel(first, first))).toBe('');
+  expect(formatCheckoutState(getChangedPartsOfCheckoutState(first, first))).toBe('');
   const later = seen(
     { workingTree: 2, staged: 1, untracked: 2, hasUpstream: true, ahead: 3 },
     { kind: 1, pr: { number: 7, state: 1, baseBranch: 'main' } },
   );
   expect(
-    formatCheckoutState(getCheckoutStateUnknownToModel(later, first)).split('\n').slice(1),
+    formatCheckoutState(getChangedPartsOfCheckoutState(later, first)).split('\n').slice(1),
   ).toEqual([
     'Uncommitted files: 1 staged, 2 untracked',
     'Compared with upstream: 3 ahead',

@@ -67,7 +67,7 @@ export const WORK_ELSEWHERE: CheckoutDescription = {
 };
 
 /** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */
-export const getCheckoutStateUnknownToModel = (
+export const getChangedPartsOfCheckoutState = (
   currentState: CheckoutDescription,
   stateKnownToModel: CheckoutDescription,
 ): CheckoutDescription =>

@@ -20,15 +20,15 @@ export interface ParentTurn {
    * Returns whether the author of the prompt had left the chat before the turn began. The host can continue such a
    * turn.
    */
-  hadPromptAuthorLeftChat(): boolean;
+  hasPromptAuthorLeftChat(): boolean;
 }
 
 /**
  * Creates the tool with which an agent delegates a part of its work to a subagent. The subagent starts at once, and
  * reports when it is done.
  */
-export function createToolThatStartsSubagent(
-  { conversationId, turnId, getPromptId, hadPromptAuthorLeftChat }: ParentTurn,
+export function createDelegateTaskTool(
+  { conversationId, turnId, getPromptId, hasPromptAuthorLeftChat }: ParentTurn,
   cloudRequests: Pick<CloudRequests, 'json'>,
 ): AgentTool {
   return defineTool({
@@ -48,7 +48,7 @@ export function createToolThatStartsSubagent(
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
         asked_by_command_id: getPromptId(),
-        author_had_left: hadPromptAuthorLeftChat(),
+        author_had_left: hasPromptAuthorLeftChat(),
         title,
         role: role || null,
         task,

@@ -1,11 +1,11 @@
-import { askOnBehalfOfChatParticipant } from '../../../base/common/ask-while-participating';
+import { askUnlessParticipantLeavesChat } from '../../../base/common/ask-while-participating';
 import { getPermissionMode } from '../../../base/common/collaborator-permissions';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
 import { needsPermission, type ToolCallAccessLevel } from './permission-rules';
-import type { TurnRequester } from './turn-collaborator';
+import type { PromptAuthor } from './turn-collaborator';
 
 export interface PermissionQuestion {
   conversationId: string;
@@ -25,7 +25,7 @@ export interface PermissionQuestion {
   subject: string;
   reason: string;
   /** The collaborator for whom the agent works, or null for the user's own prompts. */
-  guest: TurnRequester | null;
+  guest: PromptAuthor | null;
   /** The title of the subagent's task, if a subagent asks for permission. */
   delegatedTitle?: string;
   /** Returns the change of a file for which permission is needed. Called only if the user has to be asked. */
@@ -174,7 +174,7 @@ export class PermissionRequests {
     if (!askedBy) return HAS_LEFT;
     const takesPart = async () => (await guest.findName(signal)) !== null;
     try {
-      return await askOnBehalfOfChatParticipant(takesPart, signal, (until) =>
+      return await askUnlessParticipantLeavesChat(takesPart, signal, (until) =>
         this.#ask(question, { ...change, askedBy }, until),
       );
     } catch {

@@ -59,14 +59,14 @@ export const prependSubagentResultHeading = (text: string): string =>
   `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
 /** Returns the cloud service's information about a subagent, from its prompt or from its result. */
-export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
+export const getSubagentTitleAndOutcome = ({ metadata }: ConversationCommand) => ({
   title: '',
   failed: false,
   ...(metadata.delegation ?? {}),
 });
 
 function resultText(command: ConversationCommand): string {
-  const { title, failed } = getSubagentInfo(command);
+  const { title, failed } = getSubagentTitleAndOutcome(command);
   return prependSubagentResultHeading(
     `“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`,
   );
@@ -87,9 +87,16 @@ export function getTextsTypedByUser(command: ConversationCommand): string[] {
 }
 
 /** Returns a prompt as the model reads it: the user's text, the context items and the state of the checkout. */
-export function formatPrompt(command: ConversationCommand, checkoutText = ''): string {
+export function formatPromptForModel(
+  command: ConversationCommand,
+  checkoutDescription = '',
+): string {
   if (isSubagentResult(command)) return resultText(command);
-  return [command.content, ...getContextItems(command).map(describeContextItem), checkoutText]
+  return [
+    command.content,
+    ...getContextItems(command).map(describeContextItem),
+    checkoutDescription,
+  ]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

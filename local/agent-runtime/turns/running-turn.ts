@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { UserContent, UserModelMessage } from 'ai';
-import { findCheckoutProblem } from '../../../base/node/git';
+import { findReasonCheckoutIsUnusable } from '../../../base/node/git';
 import {
   type ConversationCommand,
   type PastTurn,
@@ -17,7 +17,7 @@ import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { chooseHostModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { parseModelSelection, TURN_ENDED } from '../models/model';
-import { attachTypedTexts } from '../models/rehearsal-model';
+import { addTextsTypedByUser } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -35,11 +35,11 @@ import { AttachmentsTooLarge, readAttachments } from './attachments';
 import {
   type CheckoutDescription,
   formatCheckoutState,
-  getCheckoutStateUnknownToModel,
+  getChangedPartsOfCheckoutState,
   WORK_ELSEWHERE,
 } from './checkout-state';
 import { type ConversationRecord, readConversation } from './conversation-record';
-import { createToolThatStartsSubagent } from './delegate-task-tool';
+import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
 import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
@@ -47,8 +47,8 @@ import { describeNewerCommitsOnMainBranch } from './missing-commits';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
-  formatPrompt,
-  getSubagentInfo,
+  formatPromptForModel,
+  getSubagentTitleAndOutcome,
   getTextsTypedByUser,
   isSubagentResult,
   prependCollaboratorHeading,
@@ -57,7 +57,7 @@ import {
 import { RepeatedStepError } from './repeated-steps';
 import { StreamedAnswer } from './streamed-answer';
 import { runWithRestrictionsForCollaborator } from './tool-calls';
-import { createTurnRequester, type TurnRequester } from './turn-collaborator';
+import { createPromptAuthor, type PromptAuthor } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
@@ -165,7 +165,7 @@ export class RunningTurn {
   /** How the turn ended. This is set before the last report is sent. */
   #end: TurnEnd | null = null;
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
-  #guest: TurnRequester | null = null;
+  #guest: PromptAuthor | null = null;
   /**
    * The ID of the prompt for which the agent is working. Initially, this is the prompt that started the turn. Each
    * message from a collaborator replaces it.
@@ -335,10 +335,10 @@ export class RunningTurn {
         ...restoredChanges,
         ...(canMissCommits && (await describeNewerCommitsOnMainBranch(ownFolder, baseBranch))),
       };
-      newState = getCheckoutStateUnknownToModel(state, memory.checkout);
+      newState = getChangedPartsOfCheckoutState(state, memory.checkout);
     }
 
-    const promptText = formatPrompt(command, formatCheckoutState(newState));
+    const promptText = formatPromptForModel(command, formatCheckoutState(newState));
     const text = chosen.rehearsal
       ? promptText
       : this.#markCollaboratorText(command.author_id, promptText);
@@ -369,7 +369,7 @@ export class RunningTurn {
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
-      delegatedTitle: isDelegated ? getSubagentInfo(command).title : '',
+      delegatedTitle: isDelegated ? getSubagentTitleAndOutcome(command).title : '',
       workingFolder: this.#workingFolder,
       instructions,
       memory,
@@ -420,7 +420,8 @@ export class RunningTurn {
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
     const { requests, paths, workingFolders } = this.#services;
     const { isWorktree, isBound, folder: recordedFolder, project } = conversation;
-    const isLost = isWorktree && recordedFolder && findCheckoutProblem(recordedFolder, true);
+    const isLost =
+      isWorktree && recordedFolder && findReasonCheckoutIsUnusable(recordedFolder, true);
     const ownFolder = recordedFolder && !isLost ? await paths.find(recordedFolder) : null;
     const folder = ownFolder ?? (project && (await paths.find(project)));
     if (!folder) return null;
@@ -493,7 +494,7 @@ export class RunningTurn {
    */
   #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isFromThisUser(author_id)) return;
-    this.#guest = createTurnRequester(author_id, this.#chatId, this.#services.requests, hadLeft);
+    this.#guest = createPromptAuthor(author_id, this.#chatId, this.#services.requests, hadLeft);
     this.#promptId = command_id;
   }
 
@@ -502,15 +503,15 @@ export class RunningTurn {
       conversationId: this.#chatId,
       turnId: this.commandId,
       getPromptId: () => this.#promptId,
-      hadPromptAuthorLeftChat: () => this.#guest?.hadLeft ?? false,
+      hasPromptAuthorLeftChat: () => this.#guest?.hadLeft ?? false,
     };
-    return createToolThatStartsSubagent(turn, this.#services.requests);
+    return createDelegateTaskTool(turn, this.#services.requests);
   }
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
     return this.#chosenModel?.rehearsal
-      ? attachTypedTexts(message, getTextsTypedByUser(command))
+      ? addTextsTypedByUser(message, getTextsTypedByUser(command))
       : message;
   }
 
@@ -529,8 +530,8 @@ export class RunningTurn {
         steering_command_id: command.command_id,
       });
       const text = this.#chosenModel?.rehearsal
-        ? formatPrompt(command)
-        : this.#markCollaboratorText(command.author_id, formatPrompt(command));
+        ? formatPromptForModel(command)
+        : this.#markCollaboratorText(command.author_id, formatPromptForModel(command));
       return {
         commandId: command.command_id,
         content: command.content,

@@ -15,14 +15,14 @@ import {
 } from '../tools/agent-tool';
 import { type ChangedFiles, createDiffFromBuffers } from '../tools/changed-files';
 import { runWithoutAccessToHiddenFiles, ToolRefusal } from '../tools/contained-path';
-import { findSecretFileInToolCall, hasOutputFromSecretFile } from '../tools/secret-file-in-call';
+import { findSecretFileInToolCall, mayOutputContainSecretFile } from '../tools/secret-file-in-call';
 import { modifiesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import { getWarningAboutFileChange } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
 import { isReadOnlyAccessLevel } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
-import type { TurnRequester } from './turn-collaborator';
+import type { PromptAuthor } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
 import type { WorkingFolder } from './working-folder';
 
@@ -54,7 +54,7 @@ export interface TurnContext {
   /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
   /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
-  guest(): TurnRequester | null;
+  guest(): PromptAuthor | null;
   gitSettingsFor: ToolCallContext['gitSettingsFor'];
   followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
@@ -174,7 +174,7 @@ async function askForPermission(
   tool: AgentTool,
   call: RequestedToolCall,
   view: ToolCallView & { reason: string },
-  guest: TurnRequester | null,
+  guest: PromptAuthor | null,
   createCallContext: () => ToolCallContext,
 ): Promise<PermissionAnswer> {
   const findChange = async () => {
@@ -363,7 +363,7 @@ function showResult(
   const mayHoldSecrets =
     answer.holdsSecrets ||
     findSecretFileInToolCall(call.input) !== null ||
-    hasOutputFromSecretFile(call.input, answer.text);
+    mayOutputContainSecretFile(call.input, answer.text);
   if (mayHoldSecrets) return;
   if (answer.failed) {
     displayedCall.raw_error_excerpt = truncateMiddle(hide(answer.reason ?? answer.text), EXCERPT);

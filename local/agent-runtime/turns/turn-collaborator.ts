@@ -2,7 +2,7 @@ import { formatParticipantName } from '../../../base/common/name-of-participant'
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** The collaborator for whom a turn works. */
-export interface TurnRequester {
+export interface PromptAuthor {
   id: string;
   /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
   hadLeft: boolean;
@@ -10,16 +10,16 @@ export interface TurnRequester {
   findName(signal: AbortSignal): Promise<string | null>;
 }
 
-export const createTurnRequester = (
+export const createPromptAuthor = (
   userId: string,
   conversationId: string,
   cloudRequests: CloudRequests,
-  leftChatBeforeTurn = false,
-): TurnRequester => ({
+  hasLeftChat = false,
+): PromptAuthor => ({
   id: userId,
-  hadLeft: leftChatBeforeTurn,
+  hadLeft: hasLeftChat,
   async findName(signal) {
-    if (leftChatBeforeTurn) return 'The agent of a collaborator who has left';
+    if (hasLeftChat) return 'The agent of a collaborator who has left';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
     return formatParticipantName(await cloudRequests.json({ path, signal }), userId);
   },

@@ -13,7 +13,7 @@ import {
 } from '../../../base/node/git';
 import { type AgentTool, defineTool, type ToolAnswer, truncateMiddle } from '../tools/agent-tool';
 import { findMissingGitIdentityParts } from '../tools/git-identity';
-import { restrictGitCredentialsToRepository } from '../tools/git-sign-in';
+import { restrictGitCredentialsToTheirUrls } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
 import type { ToolCallAccessLevel } from './permission-rules';
 
@@ -243,7 +243,7 @@ export class TurnRepository {
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       const request = { git_environment: true, git_push };
       this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
-        ({ stdout }) => restrictGitCredentialsToRepository(JSON.parse(stdout).environment),
+        ({ stdout }) => restrictGitCredentialsToTheirUrls(JSON.parse(stdout).environment),
         (error) => {
           this.options.log(`git has only the user's own sign-in: ${getErrorMessage(error)}`);
           return REFUSED;

@@ -1,4 +1,4 @@
-import { normalizePromptForSending } from '../../../base/common/sent-prompt-text';
+import { getPromptTextAsSent } from '../../../base/common/sent-prompt-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -216,7 +216,7 @@ export class TurnTimeline {
   suggest(steps: NextStep[]): void {
     this.#nextSteps = steps.map((step) => ({
       ...step,
-      prompt: normalizePromptForSending(step.prompt),
+      prompt: getPromptTextAsSent(step.prompt),
     }));
   }
 

@@ -6,14 +6,14 @@ import {
 import { isHiddenFromCollaborator } from '../../../base/common/collaborator-permissions';
 import {
   describeCheckoutRepairToAgent,
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   isCollaboratorWorktree,
 } from '../../../base/node/git';
 import type { FileHidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { TurnRequester } from './turn-collaborator';
+import type { PromptAuthor } from './turn-collaborator';
 
 /** How long to wait for a response from the desktop. The slowest response takes less time than this. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -112,7 +112,7 @@ export class WorkingFolder {
    * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
    * no folder of its own yet.
    */
-  getReadableFolder(guest: TurnRequester | null): string | null {
+  getReadableFolder(guest: PromptAuthor | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
@@ -136,7 +136,7 @@ export class WorkingFolder {
   }
 
   async prepareForGuest(
-    guest: TurnRequester,
+    guest: PromptAuthor,
     signal: AbortSignal,
     progress: (text: string) => void,
   ): Promise<string> {
@@ -158,7 +158,7 @@ export class WorkingFolder {
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnRequester | null,
+    guest: PromptAuthor | null,
   ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
@@ -176,7 +176,7 @@ export class WorkingFolder {
   async #requestFolder(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnRequester | null,
+    guest: PromptAuthor | null,
   ): Promise<string> {
     const startedAt = Date.now();
     const noteTimer = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
@@ -194,7 +194,7 @@ export class WorkingFolder {
     }
   }
 
-  async #askDesktop(signal: AbortSignal, guest: TurnRequester | null): Promise<DesktopAnswer> {
+  async #askDesktop(signal: AbortSignal, guest: PromptAuthor | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -216,14 +216,14 @@ export class WorkingFolder {
 
   async #moveTo(
     { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
-    guest: TurnRequester | null,
+    guest: PromptAuthor | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder)
       throw new ToolRefusal('Nothing was changed: agents can’t access this chat’s folder.');
     const previousFolder = this.folder;
     const hadWorktree = this.isOwn && previousFolder !== this.project;
-    const isWorktreeLost = hadWorktree && findCheckoutProblem(previousFolder, true);
+    const isWorktreeLost = hadWorktree && findReasonCheckoutIsUnusable(previousFolder, true);
     const lostWorktree = isWorktreeLost ? previousFolder : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
 import type { CloudContext, CloudServiceModule } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 const shortText = z.string().max(5000).nullable();
 
@@ -35,7 +35,7 @@ const AT_FIRST: Preferences = {
 
 export function createPreferencesModule(context: CloudContext) {
   const { database } = context;
-  const { one, run } = createSqlStatementFactory(database);
+  const { one, run } = createPreparedStatementFactory(database);
   const read = one<{ preferences: string }>(
     'SELECT preferences FROM account_preferences WHERE account_id = ?',
   );

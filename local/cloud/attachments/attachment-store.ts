@@ -1,5 +1,5 @@
 import type { CloudContext } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { createAttachmentFileStorage } from './attachment-files';
 
 /** How long an upload may remain incomplete before it is deleted. */
@@ -23,7 +23,7 @@ export function createAttachmentStore(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   dataFolder: string,
 ) {
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const insert = run(
     `INSERT INTO attachments (id, conversation_id, uploaded_by, filename, size, mime_type, content_hash, status, uploaded_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, 'announced', ?) ON CONFLICT DO NOTHING`,

@@ -6,10 +6,10 @@ import {
   type ActorState,
   computeNextConversationStep,
   createInitialActorState,
+  getActorControlState,
   isCancelOrInterruptCommand,
-  summarizeCommandQueue,
 } from './actor';
-import { createActorStore, parseStoredCommand } from './actor-store';
+import { createConversationActorStore, parseStoredCommand } from './actor-store';
 import { checkpoint, TRANSCRIPT_END } from './projections';
 import { type ActorProjection, type CommandRecord, isFinished } from './records';
 
@@ -40,7 +40,7 @@ interface AgentTurn {
 
 /** Simulates an actor with its store, a subscriber that receives all changes, and a runtime whose connection breaks. */
 function createWorld(mayLoseRuntime: boolean) {
-  const store = createActorStore(openDatabase(':memory:'));
+  const store = createConversationActorStore(openDatabase(':memory:'));
   let state: ActorState = createInitialActorState('c1');
   let connected = false;
   let clock = 0;
@@ -62,13 +62,13 @@ function createWorld(mayLoseRuntime: boolean) {
 
   function take(event: ActorEvent) {
     clock += 1;
-    const before = summarizeCommandQueue(state);
+    const before = getActorControlState(state);
     const step = computeNextConversationStep(state, event, {
       now: clock,
       hostReachable: connected,
     });
     state = step.state;
-    const after = summarizeCommandQueue(state);
+    const after = getActorControlState(state);
     store.save(step, new Date(clock).toISOString());
     expect(store.load('c1')).toEqual(state);
 

@@ -1,10 +1,10 @@
 import type Database from 'libsql';
-import { cacheJsonAndReturnValue, stringifyUsingCachedJson } from '../json-cache';
-import { createSqlStatementFactory } from '../statements';
+import { cacheAsJson, stringifyUsingCachedJson } from '../json-cache';
+import { createPreparedStatementFactory } from '../statements';
 import {
   type ActorState,
   type ActorStep,
-  compareWaitingCommands,
+  compareByExecutionOrder,
   createInitialActorState,
   isCancelOrInterruptCommand,
   isUserPrompt,
@@ -35,8 +35,8 @@ const PREVIEW_LENGTH = 200;
 /**
  * Reads and writes the tables of the conversation actors. All changes of one actor step are written in one transaction.
  */
-export function createActorStore(database: Database.Database) {
-  const { one, all, run } = createSqlStatementFactory(database);
+export function createConversationActorStore(database: Database.Database) {
+  const { one, all, run } = createPreparedStatementFactory(database);
   const readActor = one<ActorRow>(
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
@@ -109,7 +109,9 @@ export function createActorStore(database: Database.Database) {
         lastExecutionSequence: row.last_execution_sequence,
         stopping: row.stopping === 1,
         active: atWork.find((record) => record.state === 'processing') ?? null,
-        waiting: atWork.filter((record) => record.state === 'pending').sort(compareWaitingCommands),
+        waiting: atWork
+          .filter((record) => record.state === 'pending')
+          .sort(compareByExecutionOrder),
       };
     },
 
@@ -137,9 +139,9 @@ export function createActorStore(database: Database.Database) {
           snapshot ? answerText(snapshot.units) : null,
           stringifyUsingCachedJson({
             ...rest,
-            command: cacheJsonAndReturnValue(record.command),
+            command: cacheAsJson(record.command),
           }),
-          snapshot ? stringifyUsingCachedJson(cacheJsonAndReturnValue(snapshot)) : null,
+          snapshot ? stringifyUsingCachedJson(cacheAsJson(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {
@@ -185,4 +187,4 @@ export function createActorStore(database: Database.Database) {
   };
 }
 
-export type ActorStore = ReturnType<typeof createActorStore>;
+export type ActorStore = ReturnType<typeof createConversationActorStore>;

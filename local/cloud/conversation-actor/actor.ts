@@ -4,7 +4,7 @@ import {
   type TurnReport,
   USER_LEFT_ERROR,
 } from '../../runtime-link';
-import { markRunningUnitsAsEnded } from './end-running-units';
+import { markRunningStepsAsEnded } from './end-running-units';
 import {
   type ActorControl,
   type ActorPhase,
@@ -104,7 +104,7 @@ export function getConversationPhase(state: ActorState): ActorPhase {
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function summarizeCommandQueue(conversationState: ActorState): ActorControl {
+export function getActorControlState(conversationState: ActorState): ActorControl {
   return {
     protocol_version: 1,
     conversation_id: conversationState.conversationId,
@@ -122,7 +122,7 @@ export function summarizeCommandQueue(conversationState: ActorState): ActorContr
  * Compares two waiting commands by the order in which they will run: first the steering message that was already sent
  * to the runtime, then other steering messages, then prompts. Each group is sorted by arrival.
  */
-export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): number {
+export function compareByExecutionOrder(a: CommandRecord, b: CommandRecord): number {
   if (a.interrupt_reserved !== b.interrupt_reserved) return a.interrupt_reserved ? -1 : 1;
   const steeringPositionA = a.steers?.since ?? Number.POSITIVE_INFINITY;
   const steeringPositionB = b.steers?.since ?? Number.POSITIVE_INFINITY;
@@ -212,8 +212,8 @@ class Step {
     );
     otherWaiting.push(record);
     // Sorts the queue only if necessary, because most prompts belong at its end.
-    if (lastWaiting && compareWaitingCommands(lastWaiting, record) > 0)
-      otherWaiting.sort(compareWaitingCommands);
+    if (lastWaiting && compareByExecutionOrder(lastWaiting, record) > 0)
+      otherWaiting.sort(compareByExecutionOrder);
     this.waiting = otherWaiting;
   }
 
@@ -326,7 +326,7 @@ class Step {
       this.endTurn(FINAL_STATES[status], null);
       return;
     }
-    const units = markRunningUnitsAsEnded(turn.snapshot?.units ?? [], status, this.time);
+    const units = markRunningStepsAsEnded(turn.snapshot?.units ?? [], status, this.time);
     if (hasFailed) units.push({ type: 'error', data: { ...error } });
     this.endTurn(FINAL_STATES[status], {
       ...this.createSnapshotHeader(turn, turn.snapshot?.message_revision ?? 0),

@@ -3,22 +3,22 @@ import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
-import { createActorStore, parseStoredCommand } from './actor-store';
+import { createConversationActorStore, parseStoredCommand } from './actor-store';
 import { createCancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { createConversationNotifier } from './conversation-notifier';
 import { registerMessageRoutes } from './message-routes';
-import { hasPermissionRequest } from './permission-requests';
+import { isWaitingForPermission } from './permission-requests';
 import { storeConversationCommandOnce } from './receive-command';
 import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
 import { createRuntimeAssignerForConversations } from './runtime-assignments';
 import { createHandlerForMessagesFromRuntimes } from './runtime-messages';
-import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
+import { createRuntimeInstructionSender, sendStopOrder } from './runtime-orders';
 import { type ConnectedRuntime, createRuntimeSessionManager } from './runtime-sessions';
 import { type BatchOutcome, runQueuedStepsInOneTransaction } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { getLastCollaboratorOrHostId } from './turn-author';
+import { getIdOfLastCollaboratorToPrompt } from './turn-author';
 
 export interface ActorTiming {
   /** How long a turn waits for its disconnected runtime before the turn counts as lost. */
@@ -37,7 +37,7 @@ export function createConversationActors(
   directory: ConversationDirectory,
   timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
 ): ConversationActors {
-  const store = createActorStore(context.database);
+  const store = createConversationActorStore(context.database);
   const watchers = createConversationNotifier(context, directory);
   const states = new Map<string, ActorState>();
   const endListeners: ((conversationId: string) => void)[] = [];
@@ -60,7 +60,7 @@ export function createConversationActors(
       }
     },
   );
-  const orders = createRuntimeOrderSender(
+  const orders = createRuntimeInstructionSender(
     store,
     directory.parent,
     (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,
@@ -163,7 +163,7 @@ export function createConversationActors(
     const noted = store.activity(conversationId);
     return {
       running: state.active !== null,
-      awaitsAnswer: hasPermissionRequest(state.active?.snapshot?.units ?? []),
+      awaitsAnswer: isWaitingForPermission(state.active?.snapshot?.units ?? []),
       actorRevision: state.revision,
       lastPromptPreview: noted.last_prompt,
       lastMessageAt: noted.last_message_at,
@@ -209,7 +209,10 @@ export function createConversationActors(
     },
     authorOfTurn(conversationId, turnId) {
       const authorIds = store.authorsOf(conversationId, turnId);
-      return getLastCollaboratorOrHostId(authorIds, directory.host(conversationId)?.userId ?? '');
+      return getIdOfLastCollaboratorToPrompt(
+        authorIds,
+        directory.host(conversationId)?.userId ?? '',
+      );
     },
     onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {

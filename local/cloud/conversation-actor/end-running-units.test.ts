@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { markRunningUnitsAsEnded } from './end-running-units';
-import { hasPermissionRequest } from './permission-requests';
+import { markRunningStepsAsEnded } from './end-running-units';
+import { isWaitingForPermission } from './permission-requests';
 
 it('if a turn loses its runtime, its running steps are ended, and completed ones stay unchanged', () => {
   const done = { tool_call_id: '1', status: 'completed' };
@@ -13,9 +13,11 @@ it('if a turn loses its runtime, its running steps are ended, and completed ones
   const answer = { type: 'text', data: { text: 'half' } };
   const trace = block('running', { groups: [{ group_id: 'g', tool_calls: [done, running] }] });
   const half = block('running', {});
-  expect(hasPermissionRequest([finished, answer, half, trace])).toBe(true);
-  expect(hasPermissionRequest(markRunningUnitsAsEnded([half, trace], 'failed', 'now'))).toBe(false);
-  expect(markRunningUnitsAsEnded([finished, answer, trace], 'failed', 'now')).toEqual([
+  expect(isWaitingForPermission([finished, answer, half, trace])).toBe(true);
+  expect(isWaitingForPermission(markRunningStepsAsEnded([half, trace], 'failed', 'now'))).toBe(
+    false,
+  );
+  expect(markRunningStepsAsEnded([finished, answer, trace], 'failed', 'now')).toEqual([
     finished,
     answer,
     {

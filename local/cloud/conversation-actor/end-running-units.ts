@@ -6,8 +6,8 @@ type Fields = Record<string, unknown>;
 export const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
 
 /** Marks all running parts of a message as ended, because the runtime of their turn has gone. */
-export function markRunningUnitsAsEnded(
-  units: MessageUnit[],
+export function markRunningStepsAsEnded(
+  messageUnits: MessageUnit[],
   status: 'canceled' | 'failed',
   endTime: string,
 ): MessageUnit[] {
@@ -16,7 +16,7 @@ export function markRunningUnitsAsEnded(
     const { status_text: _, ...rest } = call;
     return { ...rest, status };
   };
-  return units.map(({ type, data }) => {
+  return messageUnits.map(({ type, data }) => {
     const isRunning = type === 'timeline_block' && data.status === 'running';
     if (!isRunning) return { type, data };
     const endedData: Fields = {

@@ -1,9 +1,9 @@
-import { normalizePromptForSending } from '../../../base/common/sent-prompt-text';
+import { getPromptTextAsSent } from '../../../base/common/sent-prompt-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
 import type { StoredCommand } from './transcript';
-import { getLastCollaboratorOrHostId } from './turn-author';
+import { getIdOfLastCollaboratorToPrompt } from './turn-author';
 
 /** Matches the IDs of messages that are sent when the user has entered environment variables for an agent. */
 const VALUES_ENTERED_ID = /^env-resumption:/;
@@ -24,7 +24,7 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   let isFound = false;
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
-    if (isSuggestion && normalizePromptForSending(value) === text) isFound = true;
+    if (isSuggestion && getPromptTextAsSent(value) === text) isFound = true;
     return value;
   });
   return isFound;
@@ -40,7 +40,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  const text = normalizePromptForSending(prompt.content);
+  const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;
 }
@@ -49,7 +49,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user who counts as the message's author. If the host clicks a suggestion, this is the user
  * whose prompt led to the suggestion.
  */
-export function getEffectiveMessageAuthorId(
+export function getIdOfUserBehindMessage(
   store: ActorStore,
   messageFromHost: ConversationCommand,
   hostId: string,
@@ -59,5 +59,5 @@ export function getEffectiveMessageAuthorId(
     ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
     : findSuggestingTurnId(store, messageFromHost);
   if (!turnId) return hostId;
-  return getLastCollaboratorOrHostId(store.authorsOf(conversation_id, turnId), hostId);
+  return getIdOfLastCollaboratorToPrompt(store.authorsOf(conversation_id, turnId), hostId);
 }

@@ -1,5 +1,5 @@
 import { stringifyUsingCachedJson } from '../json-cache';
-import { type ActorState, summarizeCommandQueue } from './actor';
+import { type ActorState, getActorControlState } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
@@ -33,7 +33,7 @@ function serializeProjection(
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    control: summarizeCommandQueue(state),
+    control: getActorControlState(state),
   };
   const commandTexts = commands.map(({ record, snapshot }) =>
     addJsonProperty(record, 'snapshot', snapshot ?? 'null'),
@@ -126,7 +126,7 @@ export function createConversationUpdateMessage(
     prev_revision: previousRevision,
     has_more: false,
     commands,
-    control: summarizeCommandQueue(state),
+    control: getActorControlState(state),
   };
   return { type: 'conversation.actor_projection', conversation_id, projection };
 }

@@ -1,6 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { isUserPrompt } from './actor';
-import { getLastCollaboratorOrHostId } from './turn-author';
+import { getIdOfLastCollaboratorToPrompt } from './turn-author';
 
 /** The turn that a command retries. */
 export interface RetriedTurn {
@@ -20,7 +20,7 @@ export function createRetryCommand(
 ): ConversationCommand {
   const isFromHost = command.author_id === hostId;
   const author_id = isFromHost
-    ? getLastCollaboratorOrHostId(retriedTurn.authorIds, hostId)
+    ? getIdOfLastCollaboratorToPrompt(retriedTurn.authorIds, hostId)
     : command.author_id;
   const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };

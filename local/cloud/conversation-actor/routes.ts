@@ -7,7 +7,7 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../service
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { getEffectiveMessageAuthorId } from './host-message-author';
+import { getIdOfUserBehindMessage } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
 import { checkpoint, serializeConversationCommandsById, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
@@ -122,7 +122,7 @@ export function registerActorRoutes(
         : {
             ...received,
             author_id:
-              userId === hostId ? getEffectiveMessageAuthorId(store, received, hostId) : userId,
+              userId === hostId ? getIdOfUserBehindMessage(store, received, hostId) : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;

@@ -6,7 +6,7 @@ import { closeIfUnresponsive } from '../../heartbeat';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import { parseUntrustedJson } from '../parse-untrusted-json';
 import type { Caller, CloudContext } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
@@ -97,7 +97,9 @@ export function createRuntimeSessionManager(
   context: Pick<CloudContext, 'database' | 'verifyAccessToken'>,
   events: RuntimeSessionEvents,
 ) {
-  const nextGeneration = createSqlStatementFactory(context.database).one<{ generation: number }>(
+  const nextGeneration = createPreparedStatementFactory(context.database).one<{
+    generation: number;
+  }>(
     `INSERT INTO runtime_generations (user_id, origin_runtime_id, generation) VALUES (?, ?, 1)
      ON CONFLICT (user_id, origin_runtime_id) DO UPDATE SET generation = generation + 1
      RETURNING generation`,

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 /** A stored command. The record and its snapshot are JSON texts. */
 export interface StoredCommand {
@@ -24,7 +24,7 @@ export interface Exchange {
 
 /** Reads the commands of conversations in the order in which they ran. */
 export function createTranscriptQueries(database: Database.Database) {
-  const { one, all } = createSqlStatementFactory(database);
+  const { one, all } = createPreparedStatementFactory(database);
   // Reads the last turns before a position. Messages that steered these turns are included, but don't count toward the
   // limit.
   const turnsBefore = <Row>(selected: string) =>

@@ -25,7 +25,7 @@ const createdWorktreeSchema = z.object({
  * Records on which computer and in which checkout each chat works. Gets this information from requests that the
  * application sends anyway.
  */
-export function recordChatCheckoutsFromRequests(
+export function addMiddlewareThatRecordsChatCheckouts(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
   { conversationOf }: ConversationLookup,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
@@ -7,7 +7,7 @@ import type { SharingServices } from './sharing';
 export function createChatInvitationManager(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
-  const { all, run } = createSqlStatementFactory(database);
+  const { all, run } = createPreparedStatementFactory(database);
   const allow = run(
     'INSERT INTO invite_allowlist (id, conversation_id, email) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );

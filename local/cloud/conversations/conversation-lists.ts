@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import type { ConversationRow } from './conversation-store';
 
 /** The SQL expression for the time of the last activity in a conversation. */
@@ -51,7 +51,7 @@ export interface SectionPosition {
 
 /** Creates the queries for the sorted, paginated lists of the conversations that a user can see. */
 export function createConversationListQueries(database: Database.Database) {
-  const { one, all } = createSqlStatementFactory(database);
+  const { one, all } = createPreparedStatementFactory(database);
   const section = (kind: SectionKind) => ({
     page: all<SectionRow>(
       `SELECT c.*, ${ACTIVE_AT} AS active_at FROM conversations c

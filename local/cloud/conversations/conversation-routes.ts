@@ -11,7 +11,7 @@ import type { ConversationEditor, ConversationServices } from './conversation-ch
 import type { ConversationRow } from './conversation-store';
 import { chooseHostForNewChat, createCheckoutPresenceCheck } from './new-chat-host';
 import type { ConversationLookup } from './requested-conversation';
-import { createSidebarReader } from './sidebar';
+import { createSidebarConversationLoader } from './sidebar';
 
 const LARGEST_METADATA = 16_384;
 
@@ -80,7 +80,7 @@ export function registerConversationRoutes(
   { announceUpdate, change, archive, deleteConversations }: ConversationEditor,
 ): void {
   const { context, projects, conversations, records, actors } = services;
-  const sidebar = createSidebarReader(conversations, records);
+  const sidebar = createSidebarConversationLoader(conversations, records);
 
   const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
     c.json(records.record(row, c.get('caller').userId));

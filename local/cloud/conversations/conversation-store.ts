@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import type { PermissionMode } from '../../runtime-link';
 import type { ConversationRole } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { createConversationListQueries, IS_VISIBLE } from './conversation-lists';
 
 export type ConversationStatus = 'active' | 'archived';
@@ -34,7 +34,7 @@ export interface ConversationRow {
 
 export function createConversationStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const read = one<ConversationRow>('SELECT * FROM conversations WHERE id = ?');
   const readRole = one<{ hosts: number }>(
     `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${IS_VISIBLE}`,

@@ -8,10 +8,10 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
-  collectMessages,
   connectRuntime,
   createTestCheckout,
   startTestService,
+  subscribeAndCollectMessages,
   type TestCaller,
   type TestService,
 } from '../test-service';
@@ -173,7 +173,11 @@ describe('a conversation', () => {
   });
 
   it('notifies clients once of each change, and includes the status only if the status has changed', async () => {
-    const { heard, close } = await collectMessages(service, host, `chat:user:${host.id}`);
+    const { heard, close } = await subscribeAndCollectMessages(
+      service,
+      host,
+      `chat:user:${host.id}`,
+    );
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
       await host.json('PATCH', `/chat/conversations/${id}`, change);

@@ -1,5 +1,5 @@
 import type { CloudServiceModule } from '../service-module';
-import { recordChatCheckoutsFromRequests } from './chat-checkout-recording';
+import { addMiddlewareThatRecordsChatCheckouts } from './chat-checkout-recording';
 import { type ConversationServices, createConversationEditor } from './conversation-changes';
 import { registerConversationRoutes } from './conversation-routes';
 import { createConversationLookup } from './requested-conversation';
@@ -11,7 +11,7 @@ export function createConversationModule(services: ConversationServices) {
     name: 'conversations',
     routes(app) {
       registerConversationRoutes(app, services, requested, changes);
-      recordChatCheckoutsFromRequests(app, services, requested, changes);
+      addMiddlewareThatRecordsChatCheckouts(app, services, requested, changes);
     },
   };
   const {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type CloudContext, CloudError } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import type { ChatInvitationManager } from './chat-invitations';
 import type { ConversationRow } from './conversation-store';
 
@@ -38,7 +38,7 @@ export function createInvitationSender(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   invitations: ChatInvitationManager,
 ) {
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const save = run(
     `INSERT INTO invitation_emails (id, conversation_id, email, message, delivered, resend_available_at)
      VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (conversation_id, email) DO UPDATE SET

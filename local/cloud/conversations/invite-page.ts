@@ -1,7 +1,7 @@
 import { html } from 'hono/html';
 import { refuseOtherOsUsers } from '../request-checks';
 import type { CloudServiceModule } from '../service-module';
-import { createServicePageHeaders, renderServicePage } from '../service-page';
+import { createServicePageHeaders, renderHtmlPage } from '../service-page';
 
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
 
@@ -17,14 +17,14 @@ export function createInvitationPageModule(
     openRoutes(app) {
       app.get('/invite/:token', (c) => {
         const content = html`<p>In Vostrel, sign in with the email address that was invited.</p>${OPEN}`;
-        const page = renderServicePage('A chat was shared with you', content);
+        const page = renderHtmlPage('A chat was shared with you', content);
         return c.html(page, 200, createServicePageHeaders());
       });
       app.post('/invite/:token', refuseOtherOsUsers, (c) => {
         const isOpened = openInApplication(c.req.param('token'));
         const page = isOpened
-          ? renderServicePage('Continue in Vostrel', html`<p>You can close this page.</p>`)
-          : renderServicePage(
+          ? renderHtmlPage('Continue in Vostrel', html`<p>You can close this page.</p>`)
+          : renderHtmlPage(
               'Vostrel is not running',
               html`<p>Start Vostrel, then try again.</p>${OPEN}`,
             );

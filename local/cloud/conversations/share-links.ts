@@ -1,6 +1,6 @@
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import type { CloudContext } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
 
@@ -12,7 +12,7 @@ export function createShareLinkManager(
   context: Pick<CloudContext, 'database' | 'keyFor' | 'address'>,
 ) {
   const key = context.keyFor('share-links');
-  const { one, run } = createSqlStatementFactory(context.database);
+  const { one, run } = createPreparedStatementFactory(context.database);
   const insert = run(
     'INSERT INTO share_links (conversation_id, seed, token_digest) VALUES (?, ?, ?)',
   );

@@ -35,7 +35,7 @@ export interface SidebarRequest {
   limit: number;
 }
 
-export function createSidebarReader(
+export function createSidebarConversationLoader(
   conversations: ConversationStore,
   records: ConversationRecordBuilder,
 ) {

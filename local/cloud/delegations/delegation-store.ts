@@ -1,6 +1,6 @@
 import type Database from 'libsql';
 import type { CommandState } from '../conversation-actor';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 export interface NewDelegation {
   parent_id: string;
@@ -58,7 +58,7 @@ const FROM = `delegations d JOIN conversation_commands c
 export const getSubagentResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
 export function createSubagentStore(database: Database.Database) {
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const list = all<Delegation>(
     `SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ?

@@ -10,7 +10,7 @@ import { retryWhileLocked } from '../locked-database';
 import {
   DATA_FOLDER_VARIABLE,
   type DeclaredVariable,
-  readDeclaredVariables,
+  readVariablesFromEnvExample,
 } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
@@ -94,7 +94,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   async function of(run: Deployment): Promise<AppEnvironment> {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
-      readDeclaredVariables(version),
+      readVariablesFromEnvExample(version),
       createLocalhostUrlReplacer(version, options.addressOf(run.project_id)),
     ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
@@ -148,7 +148,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      * Determines the environment variables of a deployment. Returns null if the user must enter a missing value first.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
-      const declared = await readDeclaredVariables(join(versions, runId));
+      const declared = await readVariablesFromEnvExample(join(versions, runId));
       const run = store.read(runId);
       // The deployment may have been deleted together with its project.
       if (!run) return null;
@@ -190,7 +190,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     /** Lists the variables of the version that went live last, and whether each of them has a value. */
     async describe(live: Deployment) {
       const declared = live.is_deployed
-        ? await readDeclaredVariables(join(versions, live.id))
+        ? await readVariablesFromEnvExample(join(versions, live.id))
         : getDeclaredVariables(live);
       const values = decryptValues(live);
       const addedNames = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);

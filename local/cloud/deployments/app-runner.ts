@@ -3,7 +3,7 @@ import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
-import { createServicePageHeaders, renderServicePage } from '../service-page';
+import { createServicePageHeaders, renderHtmlPage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
@@ -65,7 +65,7 @@ async function sendErrorPage(
   text: string,
 ) {
   if (response.headersSent) return response.destroy();
-  const page = await renderServicePage(title, html`<p>${text}</p>`);
+  const page = await renderHtmlPage(title, html`<p>${text}</p>`);
   response.writeHead(status, {
     ...createServicePageHeaders(),
     'Content-Type': 'text/html; charset=utf-8',

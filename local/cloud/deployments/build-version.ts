@@ -1,4 +1,4 @@
-import { findErrorReason } from '../../../base/common/error-reason';
+import { findErrorInProgramOutput } from '../../../base/common/error-reason';
 import {
   getEnvironmentForProjectScripts,
   readProjectCommands,
@@ -47,7 +47,10 @@ async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
       `${script} did not finish within ${minutes} minutes. A build must not watch files or wait for input.`,
     );
   }
-  const reason = findErrorReason(log.text.slice(outputStart))?.replaceAll(`${folder}/`, '');
+  const reason = findErrorInProgramOutput(log.text.slice(outputStart))?.replaceAll(
+    `${folder}/`,
+    '',
+  );
   const ending = exitCode === null ? 'was stopped' : `ended with exit code ${exitCode}`;
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }

@@ -56,5 +56,5 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
 }
 
 /** Reads the environment variables that a version declares in `.env.example`. */
-export const readDeclaredVariables = async (folder: string): Promise<DeclaredVariable[]> =>
+export const readVariablesFromEnvExample = async (folder: string): Promise<DeclaredVariable[]> =>
   parseDeclaredVariables(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));

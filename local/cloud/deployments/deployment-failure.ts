@@ -1,10 +1,10 @@
-import { findErrorReason } from '../../../base/common/error-reason';
+import { findErrorInProgramOutput } from '../../../base/common/error-reason';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { EMPTY_PAGE } from './first-page-check';
 import { adviseOnMissingBuild, adviseOnMissingFileError } from './missing-file';
-import { adviseOnMissingVariables } from './missing-values';
+import { suggestMissingEnvironmentVariables } from './missing-values';
 import { getAdviceToInstallNewerNode } from './newer-node-advice';
 
 export const DISK_FULL = 'The disk is full. Free up some space, then publish again.';
@@ -46,7 +46,7 @@ const endSentence = (text: string) => text.replace(/(?<![.!?])$/, '.');
 function findErrorOfLastCommand(folder: string, log: string): string | null {
   const lastCommandStart = `\n${log}`.lastIndexOf('\n$ ');
   if (lastCommandStart < 0) return null;
-  const reason = findErrorReason(log.slice(lastCommandStart));
+  const reason = findErrorInProgramOutput(log.slice(lastCommandStart));
   return reason && endSentence(reason.replaceAll(`${folder}/`, ''));
 }
 
@@ -63,14 +63,15 @@ async function findAdvice(
   failed: FailedVersion,
 ): Promise<string | null> {
   const { folder, given } = failed;
-  if (message.startsWith(EMPTY_PAGE)) return adviseOnMissingVariables(folder, message, given);
+  if (message.startsWith(EMPTY_PAGE))
+    return suggestMissingEnvironmentVariables(folder, message, given);
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (
     (await adviseOnMissingBuild(folder, endOfLog)) ??
     (await adviseOnNodeVersion(failed)) ??
     (await adviseOnMissingFileError(folder, endOfLog)) ??
-    (await adviseOnMissingVariables(folder, endOfLog, given))
+    (await suggestMissingEnvironmentVariables(folder, endOfLog, given))
   );
 }
 

@@ -22,7 +22,7 @@ import { getAdviceAboutHttpsOnlySessionCookies } from './lost-session-advice';
 import { replacePublishedVersion } from './replace-version';
 import { RunLog } from './run-log';
 import { type Site, startAppVersion } from './site';
-import { adviseIfOnlyPagesArePublished } from './unstarted-server';
+import { getWarningIfServerIsNotPublished } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolderManager } from './version-folders';
 
@@ -134,7 +134,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
         await firstPage.check(site, files, limit),
         await getAdviceAboutHttpsOnlySessionCookies(version),
         await adviseToReplaceLocalhostAddress(version, started.variables, `http://${host}`),
-        await adviseIfOnlyPagesArePublished(site, files, await getBuiltProjectFiles(version)),
+        await getWarningIfServerIsNotPublished(site, files, await getBuiltProjectFiles(version)),
       ];
       missing = remarks.filter(Boolean).join(' ') || null;
     }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 /** The stages of a deployment, in order. */
 const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
@@ -66,7 +66,7 @@ export const isInProgress = ({ status }: Pick<Deployment, 'status'>) =>
 
 export function createDeploymentStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const read = one<Deployment>('SELECT * FROM deployments WHERE id = ?');
   const insert = run(
     `INSERT INTO deployments (id, project_id, account_id, source_provider, commit_sha, status,

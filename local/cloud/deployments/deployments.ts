@@ -21,12 +21,12 @@ import { createDeploymentRecord } from './deployment-record';
 import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
-import { createEnvironmentStore } from './environment-store';
+import { createEnvironmentVariableStore } from './environment-store';
 import { startAppVersion } from './site';
 import { createAppSubdomain, getAppSubdomain } from './site-label';
 import { createCommandRunnerForPublishedApps } from './version-commands';
 import { createFolderManagerForPublishedApps } from './version-folders';
-import { createWindowLoadDetector } from './window-requests';
+import { createWindowRequestTracker } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;
@@ -59,7 +59,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     versionsFolder: versions,
     savedFilesFolder: savedFiles,
   });
-  const environmentStore = createEnvironmentStore(context.database);
+  const environmentStore = createEnvironmentVariableStore(context.database);
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
   const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
@@ -72,7 +72,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
-  const requests = createWindowLoadDetector();
+  const requests = createWindowRequestTracker();
   const output = createAppOutputStore(folders.of);
   const sites = createAppRunner({
     store,
@@ -150,7 +150,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     name: 'deployments',
     start() {
       void tidy().finally(runs.wake);
-      void requests.waitUntilLoaded().then(sites.wake);
+      void requests.waitUntilWindowLoaded().then(sites.wake);
     },
     routes(app) {
       addEnvironmentRoutes(app, {

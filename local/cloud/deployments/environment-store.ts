@@ -1,9 +1,9 @@
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import type { Deployment } from './deployment-store';
 
-export function createEnvironmentStore(database: Database.Database) {
-  const { one, all, run } = createSqlStatementFactory(database);
+export function createEnvironmentVariableStore(database: Database.Database) {
+  const { one, all, run } = createPreparedStatementFactory(database);
   const highest = one<{ version: number | null }>(
     'SELECT max(environment_version) AS version FROM deployments WHERE project_id = ?',
   );
@@ -28,4 +28,4 @@ export function createEnvironmentStore(database: Database.Database) {
   };
 }
 
-export type EnvironmentStore = ReturnType<typeof createEnvironmentStore>;
+export type EnvironmentStore = ReturnType<typeof createEnvironmentVariableStore>;

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasGitCommandSucceeded, runGit } from '../../../base/node/git';
-import { removeTree } from '../../../base/node/remove-tree';
-import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
+import { deleteFileOrFolder } from '../../../base/node/remove-tree';
+import { createGitServerEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -24,11 +24,11 @@ export async function checkOutCommit(
   folder: string,
   signal: AbortSignal,
 ): Promise<void> {
-  await removeTree(folder);
+  await deleteFileOrFolder(folder);
   await mkdir(folder, { recursive: true });
   const options = {
     gitPath: getCloudServiceGitPath(),
-    env: createGitHostEnvironment(join(folder, '.git', 'no-hooks')),
+    env: createGitServerEnvironment(join(folder, '.git', 'no-hooks')),
     timeoutMs: TIMEOUT_MS,
     signal,
   };

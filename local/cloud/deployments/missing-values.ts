@@ -49,12 +49,12 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
 /**
  * Advises the user to declare the variables that an app seems to lack, so that the next publish asks for their values.
  */
-export async function adviseOnMissingVariables(
+export async function suggestMissingEnvironmentVariables(
   folder: string,
   log: string,
-  givenNames: readonly string[],
+  definedNames: readonly string[],
 ): Promise<string | null> {
-  const names = await findMissingNames(folder, log, givenNames);
+  const names = await findMissingNames(folder, log, definedNames);
   if (names.length === 0) return null;
   const lines = names.map((name) => `“${name}=”`).join(' and ');
   return names.length === 1

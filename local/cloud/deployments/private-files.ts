@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
-import { isServerSource } from '../../../base/node/project/find-server';
+import { isSourceFileOfServer } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
@@ -36,7 +36,8 @@ const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
 /** Returns a file's name in lower case and normalized, because some file systems ignore these differences. */
-export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
+export const getComparableFileName = (path: string) =>
+  basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
 export function isPrivateFileName(fileName: string): boolean {
@@ -84,7 +85,7 @@ export function createVisitorAccessRules(
     const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
-        if (DATA.test(name)) dataNames.add(normalizeFileName(name));
+        if (DATA.test(name)) dataNames.add(getComparableFileName(name));
         else if (!name.startsWith('.')) continue;
         const file = findModule(files, join(dirname(path), name)) ?? findModule(files, join(name));
         if (!file || loaded.has(file)) continue;
@@ -98,11 +99,11 @@ export function createVisitorAccessRules(
       const isProgram = isTemplate || isStarted || PROGRAM.test(path);
       if (!isProgram && !SOURCE.test(path)) return;
       const text = await read(path);
-      if (!isProgram && !isServerSource(path, text)) return;
+      if (!isProgram && !isSourceFileOfServer(path, text)) return;
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });
-    const names = [...servers, ...loaded, ...dataNames].map(normalizeFileName);
+    const names = [...servers, ...loaded, ...dataNames].map(getComparableFileName);
     return { files, servers, loaded, dataNames, names };
   })();
 
@@ -139,7 +140,7 @@ export function createVisitorAccessRules(
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuiltFile(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
-    if (!isUsed && (isForBrowsers || !dataNames.has(normalizeFileName(path)))) return false;
+    if (!isUsed && (isForBrowsers || !dataNames.has(getComparableFileName(path)))) return false;
     mentionedFiles ??= findMentionedFiles();
     const mentioned = await mentionedFiles;
     return !mentioned.has(path) && !mentioned.has(fullPath);

@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { removeTree } from '../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../base/node/remove-tree';
 
 /** Deletes a folder. If that fails, for example because an app has locked a file in it, only logs the error. */
 export const tryRemoveFolder = (folder: string): Promise<void> =>
-  removeTree(folder).catch((error) =>
+  deleteFileOrFolder(folder).catch((error) =>
     console.error('[deployments] a folder could not be removed', error),
   );
 

@@ -6,7 +6,7 @@ import {
   request as sendRequest,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { connectToTrustedProgram } from '../program-owner';
+import { connectToProgramOfCurrentUser } from '../program-owner';
 import { formatHttpHead, refuseWebsocket } from '../websockets';
 import type { ResponseCheck } from './response-checks';
 
@@ -23,7 +23,7 @@ class OwnAgent extends Agent {
     callback?: (error: Error | null, socket: Duplex) => void,
   ): undefined {
     const done = callback as (error: Error | null, socket?: Duplex) => void;
-    connectToTrustedProgram(port, pid).then((socket) => done(null, socket), done);
+    connectToProgramOfCurrentUser(port, pid).then((socket) => done(null, socket), done);
   }
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
 import type { VisitorAccessRules } from './private-files';
-import { HIDDEN_PATH, isPrivateFileName, listFiles, normalizeFileName } from './private-files';
+import { getComparableFileName, HIDDEN_PATH, isPrivateFileName, listFiles } from './private-files';
 
 /** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -33,7 +33,7 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
   const { servers, loaded } = await files.serverParts;
   // Lists the files for each request, because apps can create secrets and data at any time.
   for (const path of await listFiles(files.root)) {
-    const name = normalizeFileName(path);
+    const name = getComparableFileName(path);
     if (!address.includes(name)) continue;
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
@@ -51,7 +51,7 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
 }
 
 /** Returns a function that checks whether a response contains a private file, or null if none is needed. */
-export async function createResponseCheckForPrivateFiles(
+export async function createCheckForPrivateFileInResponse(
   requestUrl: string,
   privateFiles: VisitorAccessRules,
 ) {

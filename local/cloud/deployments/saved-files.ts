@@ -4,7 +4,7 @@ import { isNotFoundError } from '../../../base/node/file-status';
 import { returnOnGitError, runGitAndSplitOutputAtNul } from '../../../base/node/git';
 import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
+import { createGitServerEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
 import {
   type BuiltFiles,
   CACHE_FOLDERS,
@@ -52,7 +52,7 @@ async function listFiles(versionFolder: string): Promise<string[]> {
 
 /** Returns the files that haven't changed since they were committed. */
 async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
-  const env = createGitHostEnvironment(join(versionFolder, '.git', 'no-hooks'));
+  const env = createGitServerEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
     runGitAndSplitOutputAtNul([...args, '-z'], versionFolder, {
       gitPath: getCloudServiceGitPath(),

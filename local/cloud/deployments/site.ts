@@ -15,7 +15,7 @@ import { createVisitorAccessRules } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertPublishedAppDoesNotRunNextDev } from './refuse-next-dev';
 import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createResponseCheckForPrivateFiles } from './response-checks';
+import { createCheckForPrivateFileInResponse } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -112,7 +112,7 @@ async function startApp(
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const check = await createResponseCheckForPrivateFiles(request.url ?? '/', privateFiles);
+      const check = await createCheckForPrivateFileInResponse(request.url ?? '/', privateFiles);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
-import { adviseIfOnlyPagesArePublished } from './unstarted-server';
+import { getWarningIfServerIsNotPublished } from './unstarted-server';
 
 it('if an app is published without its server, the user is told which start script to add', async () => {
   const files = createProjectFiles({
@@ -8,10 +8,10 @@ it('if an app is published without its server, the user is told which start scri
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
   const nothing = createProjectFiles({});
-  expect(await adviseIfOnlyPagesArePublished({ isStatic: true }, files, nothing)).toMatch(
+  expect(await getWarningIfServerIsNotPublished({ isStatic: true }, files, nothing)).toMatch(
     /^Only the app’s pages are online, not its server\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
-  expect(await adviseIfOnlyPagesArePublished({}, files, nothing)).toBeNull();
+  expect(await getWarningIfServerIsNotPublished({}, files, nothing)).toBeNull();
 });
 
 it('if an app uses json-server, the suggested start script serves both the API and the built pages', async () => {
@@ -26,7 +26,7 @@ it('if an app uses json-server, the suggested start script serves both the API a
     ...built,
   });
   expect(
-    await adviseIfOnlyPagesArePublished({ isStatic: true }, files, createProjectFiles(built)),
+    await getWarningIfServerIsNotPublished({ isStatic: true }, files, createProjectFiles(built)),
   ).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );

@@ -4,7 +4,7 @@ import { findAppToPublish } from '../../../base/node/project/find-app';
 import { findServerOrServerlessFunction } from '../../../base/node/project/find-server';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
-import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
+import { explainHowToPublishServer } from '../../../base/node/project/publishing-instructions';
 import type { Site } from './site';
 
 /**
@@ -29,7 +29,7 @@ async function adviseOnJsonServer(
 }
 
 /** Advises the user if only the pages of a version are published, although the project also has a server. */
-export async function adviseIfOnlyPagesArePublished(
+export async function getWarningIfServerIsNotPublished(
   { isStatic }: Pick<Site, 'isStatic'>,
   projectFiles: ProjectFiles,
   builtFiles: ProjectFiles,
@@ -37,7 +37,7 @@ export async function adviseIfOnlyPagesArePublished(
   if (!isStatic) return null;
   const server = await findServerOrServerlessFunction(projectFiles, builtFiles.has);
   const advice = server
-    ? await explainServerSetup(projectFiles, server, true)
+    ? await explainHowToPublishServer(projectFiles, server, true)
     : await adviseOnJsonServer(projectFiles, builtFiles);
   return advice && `Only the app’s pages are online, not its server. ${advice}`;
 }

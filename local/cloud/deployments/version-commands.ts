@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
+import { startScriptAndEndChildrenOnExit } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { createPublishedAppEnvironment } from './version-environment';
 
@@ -24,11 +24,11 @@ export function createCommandRunnerForPublishedApps() {
 
   return function start({ script, folder, env, onOutput }: VersionCommand) {
     const id = `${owner}/${randomUUID()}`;
-    const { child, ended, end } = startScriptWithProcessCleanup(script, {
+    const { child, ended, end } = startScriptAndEndChildrenOnExit(script, {
       shell: '/bin/sh',
       folder,
       crashCleanup: guard,
-      uniqueEnvironmentVariable: `${ID_VARIABLE}=${id}`,
+      processMarkerVariable: `${ID_VARIABLE}=${id}`,
       env: { ...createPublishedAppEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));

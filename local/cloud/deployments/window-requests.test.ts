@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, it, vi } from 'vitest';
-import { createWindowLoadDetector } from './window-requests';
+import { createWindowRequestTracker } from './window-requests';
 
 afterEach(() => vi.useRealTimers());
 
@@ -16,11 +16,11 @@ it('the detector that waits for the application window to load ignores requests 
   server.close();
 
   vi.useFakeTimers({ toFake: ['performance'] });
-  const detector = createWindowLoadDetector();
+  const detector = createWindowRequestTracker();
   for (const request of requests) detector.recordRequest(request);
   vi.advanceTimersByTime(10_000);
   let isLoaded = false;
-  void detector.waitUntilLoaded().then(() => {
+  void detector.waitUntilWindowLoaded().then(() => {
     isLoaded = true;
   });
   await new Promise(setImmediate);
@@ -28,5 +28,5 @@ it('the detector that waits for the application window to load ignores requests 
 
   detector.recordRequest({ headers: { 'sec-fetch-site': 'same-origin' } } as never);
   vi.advanceTimersByTime(10_000);
-  await detector.waitUntilLoaded();
+  await detector.waitUntilWindowLoaded();
 });

@@ -9,9 +9,9 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Finds out when the application's window has been loaded, by watching its requests. */
-export function createWindowLoadDetector(): {
+export function createWindowRequestTracker(): {
   recordRequest(request: IncomingMessage): void;
-  waitUntilLoaded(): Promise<void>;
+  waitUntilWindowLoaded(): Promise<void>;
 } {
   const startedAt = performance.now();
   let lastRequestAt: number | null = null;
@@ -20,7 +20,7 @@ export function createWindowLoadDetector(): {
       // Browsers send this header, but Node's `fetch` doesn't.
       if (headers['sec-fetch-site']) lastRequestAt = performance.now();
     },
-    async waitUntilLoaded() {
+    async waitUntilWindowLoaded() {
       for (;;) {
         const now = performance.now();
         if (lastRequestAt !== null && now - lastRequestAt >= QUIET_MS) return;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { type CloudContext, CloudError } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 export const consentChange = z.object({
   state: z.enum(['allowed', 'denied']),
@@ -31,7 +31,7 @@ const UNDECIDED: ConsentRow = {
 
 /** Stores for each account and computer whether the user has agreed to share logs. */
 export function createLogConsentStore({ database }: Pick<CloudContext, 'database'>) {
-  const { one, run } = createSqlStatementFactory(database);
+  const { one, run } = createPreparedStatementFactory(database);
   const select = one<ConsentRow>(
     `SELECT state, revision, policy_version, consent_epoch, change_id
      FROM diagnostics_consents WHERE account_id = ? AND device_id = ?`,

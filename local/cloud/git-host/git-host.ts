@@ -8,7 +8,7 @@ import type { AccountStore } from '../sign-in/accounts';
 import { createGitServer } from './git-listener';
 import { createGitRequestHandler } from './git-requests';
 import { createGitTokenIssuer } from './git-tokens';
-import { createRepositoryOpener, type HostedProjectServices } from './hosted-projects';
+import { createHostedRepositoryProvisioner, type HostedProjectServices } from './hosted-projects';
 import { createPullRequestApi, type PullRequestServices } from './pull-requests/pull-requests';
 import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
@@ -39,7 +39,7 @@ export function createGitHostModule({
   const { context } = services;
   const tokens = createGitTokenIssuer(context);
   const repositories = createRepositoryStore(getRepositoriesFolder(dataFolder));
-  const openRepository = createRepositoryOpener({ ...services, repositories });
+  const openRepository = createHostedRepositoryProvisioner({ ...services, repositories });
 
   async function address(): Promise<string> {
     const gitEndpoint = await listener.getEndpoint();

@@ -5,7 +5,7 @@ import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node
 export const getCloudServiceGitPath = () => process.env[SETTING.gitPath] || 'git';
 
 /** Returns the environment in which the git host runs git. It ignores the user's own git settings and variables. */
-export function createGitHostEnvironment(hooksFolder: string): NodeJS.ProcessEnv {
+export function createGitServerEnvironment(hooksFolder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',
   );

@@ -11,7 +11,7 @@ export interface HostedProjectServices {
 }
 
 /** Opens the repositories of projects that Vostrel Git hosts. */
-export function createRepositoryOpener(services: HostedProjectServices) {
+export function createHostedRepositoryProvisioner(services: HostedProjectServices) {
   const { context, projects, access, repositories } = services;
 
   /** Makes Vostrel Git the git host of a project that had none. */

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { createGitHostEnvironment, getCloudServiceGitPath } from './host-git';
+import { createGitServerEnvironment, getCloudServiceGitPath } from './host-git';
 
 /**
  * The git hook for pushes. It refuses to rewrite or delete backups. It also makes the first pushed branch the default
@@ -43,18 +43,18 @@ export function createRepositoryStore(repositoriesFolder: string) {
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
     gitPath: getCloudServiceGitPath(),
-    env: createGitHostEnvironment(hooks),
+    env: createGitServerEnvironment(hooks),
   });
 
   return {
     folder: repositoriesFolder,
     pathOf,
-    environment: () => createGitHostEnvironment(hooks),
+    environment: () => createGitServerEnvironment(hooks),
 
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): RepositoryForMerge => ({
       gitPath: getCloudServiceGitPath(),
       gitFolder: pathOf(projectId),
-      env: { ...createGitHostEnvironment(hooks), ...person },
+      env: { ...createGitServerEnvironment(hooks), ...person },
     }),
 
     /** Returns the common ancestor of two commits, or null if their histories are unrelated. */

@@ -2,14 +2,14 @@ import { type GitHubAddresses, getGitHubAddresses } from '../../../base/common/g
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 
 /** The user's own GitHub App. */
-export interface GitHubApp extends GitHubAddresses {
+export interface GitHubAppSettings extends GitHubAddresses {
   clientId: string;
   /** The page on which the user chooses the repositories that the App may access. */
   installUrl: string | null;
 }
 
 /** Reads the GitHub App from the environment, or returns null if none is registered. */
-export function readGitHubApp(env: Environment): GitHubApp | null {
+export function readGitHubAppSettings(env: Environment): GitHubAppSettings | null {
   const clientId = env[SETTING.githubAppClientId]?.trim();
   if (!clientId) return null;
   const slug = env[SETTING.githubAppSlug]?.trim() ?? '';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { CloudError } from '../service-module';
-import type { GitHubApp } from './github-app';
+import type { GitHubAppSettings } from './github-app';
 
 const TIMEOUT_MS = 15_000;
 const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
@@ -64,7 +64,10 @@ const reasonOf = (error: unknown) =>
   error instanceof Error ? ((error.cause as { code?: string })?.code ?? error.name) : 'unknown';
 
 /** Creates the client for GitHub's API. It sends requests as the GitHub App and on behalf of its users. */
-export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, now: () => number) {
+export function createGitHubClient(
+  { clientId, loginUrl, apiUrl }: GitHubAppSettings,
+  now: () => number,
+) {
   async function send(url: string, options: RequestInit): Promise<Response> {
     const signal = AbortSignal.timeout(TIMEOUT_MS);
     const response = await fetch(url, { signal, ...options }).catch((error) => {

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { decryptText, encryptText } from '../encrypted-text';
 import { type CloudContext, CloudError } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
-import type { GitHubApp } from './github-app';
+import { createPreparedStatementFactory } from '../statements';
+import type { GitHubAppSettings } from './github-app';
 import type { GitHubClient, GitHubTokens, GitHubUser } from './github-client';
 
 interface ConnectionRow {
@@ -41,11 +41,11 @@ export const createGitHubConnectionRequiredError = () =>
 /** Manages the accounts' connections with GitHub through the user's own GitHub App. */
 export function createGitHubConnectionManager(
   { database, keyFor, now }: CloudContext,
-  app: GitHubApp,
+  app: GitHubAppSettings,
   github: Pick<GitHubClient, 'renew' | 'user'>,
 ) {
   const key = keyFor('github-tokens');
-  const { one, run } = createSqlStatementFactory(database);
+  const { one, run } = createPreparedStatementFactory(database);
   const read = one<ConnectionRow>('SELECT * FROM github_connections WHERE account_id = ?');
   const write = run(
     `INSERT OR REPLACE INTO github_connections

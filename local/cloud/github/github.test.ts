@@ -10,7 +10,7 @@ import {
   type TestCaller,
   type TestService,
 } from '../test-service';
-import { readGitHubApp } from './github-app';
+import { readGitHubAppSettings } from './github-app';
 
 let github: GitHub;
 let service: TestService;
@@ -20,7 +20,9 @@ let ada: User;
 beforeAll(async () => {
   github = await GitHub.start();
   ada = github.users[0] as User;
-  service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
+  service = await startTestService(undefined, {
+    githubApp: readGitHubAppSettings(github.settings),
+  });
   ann = await service.signIn('host');
   const digest = createHash('sha256').update('proof').digest('hex');
   await connectSimulatedAgentRuntime(service.address, ann.token, 'runtime', [], digest);

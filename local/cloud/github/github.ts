@@ -10,7 +10,7 @@ import {
   type CloudServiceModule,
 } from '../service-module';
 import { createExpiringStore } from '../sign-in/expiring-store';
-import type { GitHubApp } from './github-app';
+import type { GitHubAppSettings } from './github-app';
 import { createGitHubClient, type GitHubTokens } from './github-client';
 import {
   createGitHubConnectionManager,
@@ -62,7 +62,7 @@ const PREFLIGHT = { enabled: true, installed: true };
 /** Connects accounts with GitHub through the user's own GitHub App. */
 export function createGitHubModule(
   services: GitHubServices,
-  app: GitHubApp | null,
+  app: GitHubAppSettings | null,
 ): { module: CloudServiceModule; getRepositoryCredential: GetRepositoryCredential } {
   const { context, projects } = services;
   const connection = app && connectApp(context, projects, app);
@@ -82,7 +82,11 @@ export function createGitHubModule(
   };
 }
 
-function connectApp(context: CloudContext, projects: GitHubServices['projects'], app: GitHubApp) {
+function connectApp(
+  context: CloudContext,
+  projects: GitHubServices['projects'],
+  app: GitHubAppSettings,
+) {
   const github = createGitHubClient(app, context.now);
   const connections = createGitHubConnectionManager(context, app, github);
   const credentialFor = createRepositoryCredentialProvider(context, projects, connections, github);

@@ -16,7 +16,7 @@ import type {
 import { readBody } from '../request-body';
 import { requireParticipant } from '../request-checks';
 import type { CloudContext, CloudServiceModule } from '../service-module';
-import { createMessageServer, MessageServerMissing } from './message-server';
+import { createRealtimeMessageServer, MessageServerMissing } from './message-server';
 import type { ProjectSources } from './project-source';
 
 const CREDENTIALS_LAST = 60 * 60_000;
@@ -101,7 +101,7 @@ export function createModuleThatForwardsActionsToHost(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
   { actors, directory, sources, folder, findProgram }: HostActionServices,
 ): CloudServiceModule {
-  const messages = createMessageServer(folder, findProgram);
+  const messages = createRealtimeMessageServer(folder, findProgram);
 
   async function payloadFor(
     conversationId: string,

@@ -100,13 +100,16 @@ function waitForServerAddress(shell: ChildProcess): Promise<string> {
 }
 
 /** Starts the message server when it is first needed, and again after it has ended. */
-export function createMessageServer(configurationFolder: string, findProgram = findMessageServer) {
+export function createRealtimeMessageServer(
+  configurationFolder: string,
+  findServerProgram = findMessageServer,
+) {
   let currentServer: Promise<MessageServer> | null = null;
   let shell: ChildProcess | null = null;
   let closed = false;
 
   async function start(): Promise<MessageServer> {
-    const program = await findProgram();
+    const program = await findServerProgram();
     const operator = createOperator();
     const account = createAccount();
     const accountKey = account.getPublicKey();

@@ -1,16 +1,16 @@
 import type { CloudContext } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
 /** Returns the model that was last chosen in a conversation, or null if the user doesn't take part in it. */
-export function createReaderForLastSelectedAiModel({
+export function createLastSelectedModelLookup({
   database,
   conversationRole,
 }: Pick<CloudContext, 'database' | 'conversationRole'>): (
   accountId: string,
   conversationId: string,
 ) => ModelSelection | null {
-  const read = createSqlStatementFactory(database).one<{ selection: string | null }>(
+  const read = createPreparedStatementFactory(database).one<{ selection: string | null }>(
     `SELECT json_extract(record, '$.command.metadata.model_selection') AS selection
        FROM conversation_commands
        WHERE conversation_id = ? AND published = 1 AND selection IS NOT NULL

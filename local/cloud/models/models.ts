@@ -7,7 +7,7 @@ import { type DesktopCredentials, readDesktopCredentials } from './desktop-crede
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 import { CLASSIFIER, chooseModel, listAccessibleModels, listEligibleModels } from './model-routing';
 import {
-  getCredentialReadiness,
+  getCredentialStatus,
   getProviderConfiguration,
   needsSubscriptionCheck,
 } from './provider-configuration';
@@ -56,7 +56,7 @@ export function createModelModule({
         c.json(getProviderConfiguration(readDesktopCredentials(c))),
       );
       app.get('/config/credentials/readiness', (c) =>
-        c.json(getCredentialReadiness(readDesktopCredentials(c))),
+        c.json(getCredentialStatus(readDesktopCredentials(c))),
       );
       app.on(
         ['GET', 'POST'],

@@ -108,7 +108,7 @@ function codingSource(credentials: DesktopCredentials): string {
  * Returns the state of the user's credentials, and whether the user can start chatting. Chatting requires an API key or
  * a connected ChatGPT subscription. Being signed in to another coding agent on this computer isn't enough.
  */
-export function getCredentialReadiness(credentials: DesktopCredentials) {
+export function getCredentialStatus(credentials: DesktopCredentials) {
   const hasSubscription = credentials.machine.codex.subscription_connected === true;
   const canChat =
     hasSubscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { readBody } from '../request-body';
 import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
 
 const line = z.string().max(1000);
@@ -43,8 +43,8 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
 }));
 
 /** Manages the reviewers of product requirement documents: the built-in ones, and each user's own. */
-export function createPersonaModule({ database }: CloudContext): CloudServiceModule {
-  const { all, run } = createSqlStatementFactory(database);
+export function createReviewerPersonaModule({ database }: CloudContext): CloudServiceModule {
+  const { all, run } = createPreparedStatementFactory(database);
   const ownPersonas = all<PersonaRow>(
     'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',
   );

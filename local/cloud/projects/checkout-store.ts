@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 /** A project folder on one of a user's computers, as the desktop application describes it. */
 export interface CheckoutFacts {
@@ -31,7 +31,7 @@ const CHECKOUT =
 
 /** Stores users' computers, and the folders on them that contain projects. */
 export function createCheckoutStore(database: Database.Database, now: () => number) {
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const upsertDevice = run(
     `INSERT INTO devices (account_id, device_id, name, platform, origin_runtime_id, runtime_generation)
      VALUES (?, ?, ?, ?, ?, ?)

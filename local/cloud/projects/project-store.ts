@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import type { ProjectRole } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import { createCheckoutStore } from './checkout-store';
 
 export interface ProjectRow {
@@ -35,7 +35,7 @@ const INVITATION =
 
 export function createProjectStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const checkouts = createCheckoutStore(database, now);
 
   const read = one<ProjectRow>('SELECT * FROM projects WHERE id = ?');

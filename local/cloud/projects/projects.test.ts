@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import {
-  collectMessages,
   connectRuntime,
   createTestCheckout,
   startTestService,
+  subscribeAndCollectMessages,
   type TestCaller,
   type TestService,
 } from '../test-service';
@@ -135,7 +135,11 @@ describe('a project', () => {
 
   it('lets members work on the host’s computer until their membership ends', async () => {
     const project = await open(host, 'laptop', 'shared');
-    const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
+    const { heard, close } = await subscribeAndCollectMessages(
+      service,
+      guest,
+      `chat:user:${guest.id}`,
+    );
     await join(project);
     expect(await guest.json('GET', '/projects?local_view=true')).toMatchObject([
       { id: project.id, access_role: 'member', path: null, shareable: true },

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { wrapJsonTextForStringify } from '../json-cache';
+import { createObjectThatStringifiesTo } from '../json-cache';
 
 export interface StreamPosition {
   offset: number;
@@ -44,10 +44,10 @@ export class ChannelLog {
     if (position.epoch !== this.epoch || position.offset > this.offset) return null;
     const missed = this.offset - position.offset;
     if (missed > this.publications.length) return null;
-    return missed === 0 ? [] : this.publications.slice(-missed).map(wrapJsonTextForStringify);
+    return missed === 0 ? [] : this.publications.slice(-missed).map(createObjectThatStringifiesTo);
   }
 
   latest(): object[] {
-    return this.publications.map(wrapJsonTextForStringify);
+    return this.publications.map(createObjectThatStringifiesTo);
   }
 }

@@ -1,4 +1,4 @@
-import { stringifyUsingCachedJson, wrapJsonTextForStringify } from '../json-cache';
+import { createObjectThatStringifiesTo, stringifyUsingCachedJson } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
@@ -78,7 +78,7 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
       const log = logOf(name);
       const publication = stringifyUsingCachedJson({ offset: log.offset + 1, data });
       const push = stringifyUsingCachedJson({
-        push: { channel: name, pub: wrapJsonTextForStringify(publication) },
+        push: { channel: name, pub: createObjectThatStringifiesTo(publication) },
       });
       log.append(publication, now());
       for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);

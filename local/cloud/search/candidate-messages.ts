@@ -1,6 +1,6 @@
 import type Database from 'libsql';
 import { getUnicodeVariantsForSearch } from '../../../base/common/search-pattern';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 /**
  * The maximum number of trigrams in a query. These are enough to exclude most messages, and more would only make the
@@ -44,7 +44,7 @@ const casesOf = (letter: string) =>
  * their order. So the caller still has to search the messages themselves.
  */
 export function createMessageIndexSearch(database: Database.Database) {
-  const { all } = createSqlStatementFactory(database);
+  const { all } = createPreparedStatementFactory(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
   // The plus sign in `+m.rowid` keeps SQLite from scanning the whole table.

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
-import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
+import { containsMatch, normalizeUnicodeForSearch } from '../../../base/common/search-pattern';
 import type { ConversationRecordBuilder } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
@@ -87,7 +87,7 @@ export function createSearchModule(
     routes(app) {
       app.post('/chat/search', async (c) => {
         const { query } = readBody(c, searchBody);
-        const words = normalizeCharacters(query)
+        const words = normalizeUnicodeForSearch(query)
           .replace(/[\s\0]+/g, ' ')
           .trim();
         if (words.length < 2 || words.length > 256) {

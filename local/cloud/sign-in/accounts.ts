@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 export type Profile = 'host' | 'collaborator';
 export type LoginProvider = 'github' | 'google';
@@ -35,7 +35,7 @@ export interface PublicProfile {
 }
 
 export function createAccountStore(database: Database.Database, now: () => number) {
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const insert = run(
     'INSERT INTO accounts (id, profile, primary_email, display_name) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
   );

@@ -1,5 +1,5 @@
 import { html } from 'hono/html';
-import { renderServicePage } from '../service-page';
+import { renderHtmlPage } from '../service-page';
 import type { LoginProvider, Profile } from './accounts';
 
 export interface ProfileChoice {
@@ -27,7 +27,7 @@ export const renderProfileChoicePage = (
   choices: ProfileChoice[],
   providerToLink: LoginProvider | null,
 ) =>
-  renderServicePage(
+  renderHtmlPage(
     providerToLink ? `Connect ${PROVIDER_NAMES[providerToLink]}` : 'Choose a profile',
     html`<p>${
       providerToLink
@@ -53,7 +53,7 @@ export const renderProfileChoicePage = (
   );
 
 export const renderExpiredSignInPage = () =>
-  renderServicePage(
+  renderHtmlPage(
     'This sign-in has expired',
     html`<p>Return to Vostrel and sign in again. You can close this page.</p>`,
   );

@@ -3,7 +3,7 @@ import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import { isDiskFullError } from '../error-response';
 import type { Caller } from '../service-module';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;
 const REFRESH_TOKEN_MS = 90 * 24 * 60 * 60 * 1000;
@@ -38,7 +38,7 @@ export interface SessionOptions {
  * only as hashes.
  */
 export function createSessionManager({ database, key, now, tokensExpiredBefore }: SessionOptions) {
-  const { one, run } = createSqlStatementFactory(database);
+  const { one, run } = createPreparedStatementFactory(database);
   const addSession = run(
     'INSERT INTO sign_in_sessions (id, account_id, started_at) VALUES (?, ?, ?)',
   );

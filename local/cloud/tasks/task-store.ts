@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../statements';
+import { createPreparedStatementFactory } from '../statements';
 import type { PullRequestState } from './pull-request-moves';
 
 export const TASK_STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
@@ -40,7 +40,7 @@ export type NewLink = Pick<LinkedPullRequest, 'provider' | 'repository' | 'numbe
 
 export function createTaskStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const read = one<Task>('SELECT * FROM tasks WHERE id = ?');
   const ends = one<{ sequence: number; position: number }>(
     `SELECT coalesce(max(sequence), 0) AS sequence, coalesce(max(position), 0) AS position

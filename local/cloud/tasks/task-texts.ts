@@ -42,8 +42,8 @@ function readCriteria(texts: string[]): string {
  * Validates the texts of a task, and converts them to the form in which they are stored. Throws an error that explains
  * to the user what is wrong.
  */
-export function validateTaskTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
-  const { title, description, acceptance_criteria } = given;
+export function validateTaskTextFields(input: z.output<typeof textFields>): Partial<TaskTexts> {
+  const { title, description, acceptance_criteria } = input;
   return {
     ...(title !== undefined && { title: readTitle(title) }),
     ...(description !== undefined && { description: readDescription(description) }),

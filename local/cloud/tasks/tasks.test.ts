@@ -2,8 +2,8 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { addTestProjectMember, createHostedTestProject } from '../git-host/git-host-fixture';
 import {
-  collectMessages,
   startTestService,
+  subscribeAndCollectMessages,
   type TestCaller,
   type TestService,
 } from '../test-service';
@@ -75,7 +75,11 @@ describe('the tasks of a project', () => {
   it('cannot be changed by a client that has missed an earlier change, and every member is notified of changes', async () => {
     await newProject('together');
     await addTestProjectMember(host, guest, projectId);
-    const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
+    const { heard, close } = await subscribeAndCollectMessages(
+      service,
+      guest,
+      `chat:user:${guest.id}`,
+    );
     const task = await add('Shared');
     expect((await move(guest, task, 'review')).status).toBe(200);
     expect(await refusal(await move(host, task, 'done'))).toBe(

@@ -14,7 +14,7 @@ import { findPullRequestToLink } from './pull-request-to-link';
 import { createTaskUpdaterForPullRequests, observations } from './reported-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
-import { textFields, validateTaskTexts } from './task-texts';
+import { textFields, validateTaskTextFields } from './task-texts';
 
 const version = z.object({ expected_version: z.number() });
 const status = z.enum(TASK_STATUSES);
@@ -65,14 +65,14 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
           title: '',
           description: null,
           acceptance_criteria: '[]',
-          ...validateTaskTexts(given),
+          ...validateTaskTextFields(given),
         };
         return c.json(board.commit('created', () => store.add(id, taskId, status, texts)));
       });
 
       app.patch('/projects/:id/tasks/:task', (c) => {
         const body = readBody(c, editBody);
-        const texts = validateTaskTexts(body.patch);
+        const texts = validateTaskTextFields(body.patch);
         return c.json(board.commit('updated', () => store.change(taskOf(c, body), texts)));
       });
 

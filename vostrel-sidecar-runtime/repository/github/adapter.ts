@@ -1,6 +1,9 @@
 import { isSameRepositoryName } from '../../../base/common/repository-name';
 import { createOrReusePullRequest } from '../create-pull-request';
-import { assertCommentMayBeReplaced, assertIsReviewFindingsComment } from '../findings-comment';
+import {
+  assertCommentContainsReviewFindings,
+  assertCommentMayBeReplaced,
+} from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import {
   createUntruncatedResult,
@@ -18,7 +21,7 @@ import type {
   UpdatedPullRequest,
   UpdatePullRequest,
 } from '../repository-adapter';
-import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { isOperationRefusedError, RepositoryFailure, unknownWrite } from '../repository-failure';
 import { record, string, unavailable } from '../response-validation';
 import { findLongestPrefix, getJsonSizeInBytes } from '../result-size-limit';
 import { updatePullRequestAndConfirm } from '../update-pull-request';
@@ -121,7 +124,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   async writeFindings(number: number, body: string, commentId?: number): Promise<unknown> {
-    assertIsReviewFindingsComment(body);
+    assertCommentContainsReviewFindings(body);
     const include_comments = commentId !== undefined;
     const { data } = await this.getPullRequest({ pr_number: number, include_comments });
     if (commentId !== undefined) {
@@ -208,7 +211,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     try {
       return await work();
     } catch (error) {
-      throw this.http.writeCount > previousCount && !isRefusedOperation(error)
+      throw this.http.writeCount > previousCount && !isOperationRefusedError(error)
         ? unknownWrite()
         : error;
     }

@@ -1,7 +1,7 @@
 import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { getErrorMessage } from '../../../base/common/message-of';
-import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
+import { isOperationRefusedError, RepositoryFailure, unknownWrite } from '../repository-failure';
 import { type ProviderRecord, record, unavailable } from '../response-validation';
 
 type Effect = 'read' | 'write';
@@ -178,7 +178,7 @@ export class GitHubRepositoryHttp {
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
     }).catch((error) => {
-      if (isRefusedOperation(error)) throw error;
+      if (isOperationRefusedError(error)) throw error;
       if (effect === 'write') throw unknownWrite();
       console.warn('[repository] GitHub could not be asked:', getErrorMessage(error));
       const message = 'The provider is unavailable.';

@@ -1,5 +1,8 @@
 import { createOrReusePullRequest } from '../create-pull-request';
-import { assertCommentMayBeReplaced, assertIsReviewFindingsComment } from '../findings-comment';
+import {
+  assertCommentContainsReviewFindings,
+  assertCommentMayBeReplaced,
+} from '../findings-comment';
 import {
   createUntruncatedResult,
   type NormalizedComment,
@@ -88,7 +91,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
   async writeFindings(number: number, body: string, comment_id?: number): Promise<unknown> {
-    assertIsReviewFindingsComment(body);
+    assertCommentContainsReviewFindings(body);
     await this.readPullRequest(number);
     if (comment_id !== undefined) {
       const earlier = record(

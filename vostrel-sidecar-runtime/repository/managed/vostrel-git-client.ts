@@ -1,7 +1,7 @@
 import { request } from 'node:https';
 import { json } from 'node:stream/consumers';
 import { isRecord } from '../../../base/common/is-record';
-import { nonEmptyText } from '../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../base/common/non-empty-text';
 import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 import type { ManagedPullRequestAction } from './actions';
 
@@ -30,7 +30,7 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
 function toFailure(status: number, responseBody: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;
   const detail = isRecord(responseBody) && isRecord(responseBody.detail) ? responseBody.detail : {};
-  const messages = ['The managed repository rejected this request.', nonEmptyText(detail.message)];
+  const messages = ['The managed repository rejected this request.', getTextOrNull(detail.message)];
   return new RepositoryFailure(
     CODES[status] ?? 'SERVICE_UNAVAILABLE',
     messages.filter(Boolean).join(' '),

@@ -6,10 +6,10 @@ import { getGuestPageConnection } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
 import { setUpAnnotations } from './annotations/provide-annotations';
 import { trackEditedFields } from './edited-fields';
-import { installCheckForPermissionToEditPage } from './mutation-authorizer';
+import { exposePageEditPermissionCheck } from './mutation-authorizer';
 
 const endpoint = getGuestPageConnection();
-installCheckForPermissionToEditPage(endpoint);
+exposePageEditPermissionCheck(endpoint);
 trackEditedFields();
 // Must come before the listeners below, so that a click that annotates something isn't reported to the window.
 setUpAnnotations(endpoint);

@@ -1,7 +1,7 @@
 import {
   createEventChannel,
+  createEventChannelWithoutArguments,
   createRequestChannel,
-  createSignalChannel,
 } from '../../../shared/channels/channel';
 import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
@@ -200,7 +200,9 @@ export const githubChannels = {
     'github-integration:source-provider-changed',
   ),
   /** Sent once a disconnection can no longer be canceled. */
-  githubDisconnectCommitted: createSignalChannel('github-integration:disconnect-committed'),
+  githubDisconnectCommitted: createEventChannelWithoutArguments(
+    'github-integration:disconnect-committed',
+  ),
   /** Sends the code that the user has to enter on GitHub. */
   githubDeviceApproval: createEventChannel<unknown>('github-integration:device-approval'),
   githubDisconnect: createRequestChannel<[method?: 'app' | 'pat'], StatusAnswer>(

@@ -1,5 +1,5 @@
 import { getRecordOrEmptyObject, isRecord } from '../../../../base/common/is-record';
-import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../base/node/cloud-request';
 import type {
   RuntimeHandoffReadiness,
@@ -98,6 +98,6 @@ export function runtimeHandoffErrorMessage(
     getRecordOrEmptyObject(error).message,
   ];
   return (
-    candidates.map((text) => nonEmptyText(text)).find((text) => text?.trim()) ?? defaultMessage
+    candidates.map((text) => getTextOrNull(text)).find((text) => text?.trim()) ?? defaultMessage
   );
 }

@@ -15,7 +15,7 @@ const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
   /** Looks up a pull request with the user's GitHub account, after an anonymous request didn't find it. */
-  findPrivatePullRequest?: (
+  retryFailedPullRequestLookup?: (
     publicLookupResult: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
 }
@@ -29,7 +29,9 @@ const textOrNull = (text: string): string | null => text || null;
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
-  { findPrivatePullRequest = async (publicLookupResult) => publicLookupResult }: TaskChannelOptions,
+  {
+    retryFailedPullRequestLookup = async (publicLookupResult) => publicLookupResult,
+  }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 
@@ -100,7 +102,7 @@ export function handleTaskChannels(
       const observations = await mapWithConcurrency(
         MAX_CONCURRENT_REQUESTS,
         normalizedObservations,
-        findPrivatePullRequest,
+        retryFailedPullRequestLookup,
       );
       return { success: true as const, observations };
     } catch (error) {

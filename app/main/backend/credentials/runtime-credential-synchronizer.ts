@@ -5,7 +5,7 @@ import {
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import { createFence } from '../../../../base/common/fence';
 import { getErrorMessage } from '../../../../base/common/message-of';
-import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../base/common/non-empty-text';
 import { RetrySchedule } from '../../../../base/node/retry-schedule';
 import { decodeJwtExpiryMs } from '../../../shared/access-token';
 import {
@@ -310,7 +310,7 @@ export class RuntimeCredentialSynchronizer {
     if (outcome.status === 'transient') return failed(outcome.reason);
     if (outcome.status !== 'ok' || !outcome.accessToken) return { status: 'no_credentials' };
     const after = cloud.credentialProvider();
-    const accountId = nonEmptyText(after.accountId) ?? nonEmptyText(before.accountId);
+    const accountId = getTextOrNull(after.accountId) ?? getTextOrNull(before.accountId);
     if (!accountId) return { status: 'no_credentials' };
     const isAhead = after.accessToken && after.generation >= outcome.generation;
     return {

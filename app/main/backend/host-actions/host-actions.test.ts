@@ -8,7 +8,7 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
+import { createRealtimeMessageServer } from '../../../../local/cloud/host-actions/message-server';
 import { STEP_TIMEOUT_MS } from '../../../../tests/step-timeout';
 import { createFakeShell } from '../../../shell/fake';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
@@ -208,7 +208,7 @@ it('lost connections are restored only once if the computer wakes up twice in qu
 });
 
 describe('HostActionLink', () => {
-  let server: ReturnType<typeof createMessageServer>;
+  let server: ReturnType<typeof createRealtimeMessageServer>;
   let lifetimeMs: number;
   let issued: number;
   let refusals: number;
@@ -218,7 +218,7 @@ describe('HostActionLink', () => {
 
   beforeEach(async () => {
     const folder = await mkdtemp(join(tmpdir(), 'host-actions-'));
-    server = createMessageServer(folder);
+    server = createRealtimeMessageServer(folder);
     lifetimeMs = 3_600_000;
     issued = 0;
     refusals = 0;

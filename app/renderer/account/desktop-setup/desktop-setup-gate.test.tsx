@@ -5,7 +5,7 @@ import {
   type DesktopSetupStatus,
   desktopSetupChannels,
 } from '../../../shared/channels/desktop-setup';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { DesktopSetupGate, useDesktopSetupStatus } from './desktop-setup-gate';
 import { desktopSetupPercent } from './desktop-setup-percent';
 
@@ -88,7 +88,7 @@ it('the application stays hidden until the setup of this computer has finished',
 it.each([
   ['has a project', [{ id: 'p' }], 0],
   ['has a chat', [], 1],
-  ['could not be checked', reply({}, 500), 0],
+  ['could not be checked', createServiceResponse({}, 500), 0],
 ])('opens the application immediately for an account that %s', async (_, projects, total) => {
   answers = { projects, total };
   await open();

@@ -1,6 +1,6 @@
 import { KeyRound } from 'lucide-react';
 import { Button, ClaudeLogo, Icon, OpenAILogo, OpenRouterLogo } from '../../kit';
-import { getConnectableAccountNames } from '../../services/cloud/credentials/provider-configuration';
+import { formatConnectableProviders } from '../../services/cloud/credentials/provider-configuration';
 import { useProviderConfig } from '../use-provider-config';
 import { ProviderKeyField } from './provider-key-field';
 import { SidebarNudgeCard } from './sidebar-nudge-card';
@@ -14,7 +14,7 @@ export function AiProviderNudge({
   onConnect(): void;
   onDismiss(): void;
 }) {
-  const accounts = getConnectableAccountNames(useProviderConfig().readiness);
+  const accounts = formatConnectableProviders(useProviderConfig().readiness);
   return (
     <SidebarNudgeCard
       className="ai-credits-nudge"

@@ -17,12 +17,12 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 const hidingChatCount = createSnapshotStore(0);
 
 /** Hides the suggestion to connect an AI provider in the sidebar while `shouldHide` is true. */
-export function useHideConnectProviderNudge(shouldHide: boolean): void {
+export function useProviderNudgeSuppression(isSuppressed: boolean): void {
   useLayoutEffect(() => {
-    if (!shouldHide) return;
+    if (!isSuppressed) return;
     hidingChatCount.publish((count) => count + 1);
     return () => hidingChatCount.publish((count) => count - 1);
-  }, [shouldHide]);
+  }, [isSuppressed]);
 }
 
 function useNudgeState(userId: string) {

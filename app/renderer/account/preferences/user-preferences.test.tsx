@@ -2,7 +2,11 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
@@ -77,7 +81,7 @@ it('uses the default preferences until a slow cloud service has answered', async
 });
 
 it("explains why the default preferences are used, and replaces them once the account's preferences can be loaded", async () => {
-  answers = [() => reply({ detail: 'Out of order' }, 500)];
+  answers = [() => createServiceResponse({ detail: 'Out of order' }, 500)];
   const held = await open();
   await pass(3000);
   expect(held.current).toMatchObject({
@@ -94,8 +98,8 @@ it("explains why the default preferences are used, and replaces them once the ac
 });
 
 it.each([
-  ['no answer', reply({}, 503)],
-  ['only a stored copy', reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
+  ['no answer', createServiceResponse({}, 503)],
+  ['only a stored copy', createServiceResponse(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
 ])('loads the preferences later if the first request gets %s', async (_case, first) => {
   storeUnsavedPreferences(CHOSEN);
   answers = [() => first];
@@ -116,12 +120,12 @@ it('keeps the current preferences if saving or refreshing them fails', async () 
   });
   await pass(30_000);
   expect(failure).toBe('Saving preferences timed out. Try again.');
-  answers = [() => reply({}, 500)];
+  answers = [() => createServiceResponse({}, 500)];
   const refreshed = held.current.refreshPreferences({ background: true });
   await Promise.all([expect(refreshed).rejects.toThrow(), pass(3000)]);
   expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isUsingFallback: false });
 
-  answers = [() => reply(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })];
+  answers = [() => createServiceResponse(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })];
   await act(() => held.current.refreshPreferences({ background: true }));
   expect(held.current).toMatchObject({ preferences: { goal: 'ship' }, isSavedCopy: false });
 });
@@ -143,7 +147,7 @@ it.each([true, false])(
 
 it('says that the preferences are a saved copy while the cloud service is unavailable', async () => {
   answers = [
-    () => reply(answerOf('ship'), 200, { 'X-Vostrel-Offline': '1' }),
+    () => createServiceResponse(answerOf('ship'), 200, { 'X-Vostrel-Offline': '1' }),
     () => answerOf('ship'),
   ];
   const held = await open();
@@ -154,8 +158,8 @@ it('says that the preferences are a saved copy while the cloud service is unavai
 
 it.each([
   ['accepts them', () => answerOf('saved'), 'saved', null],
-  ['rejects them', () => reply({}, 422), 'old', null],
-  ['is unavailable', () => reply({}, 503), 'old', CHOSEN],
+  ['rejects them', () => createServiceResponse({}, 422), 'old', null],
+  ['is unavailable', () => createServiceResponse({}, 503), 'old', CHOSEN],
 ])(
   'tries to save the defaults of an earlier window, and the cloud service %s',
   async (_case, answer, goal, left) => {
@@ -170,7 +174,7 @@ it.each([
 
 it("unsaved preferences from an earlier session don't overwrite preferences that the user has changed since then", async () => {
   storeUnsavedPreferences(CHOSEN);
-  answers = [() => reply({}, 503)];
+  answers = [() => createServiceResponse({}, 503)];
   const held = await open();
   await pass(3000);
   answers = [() => answerOf('ship')];

@@ -1,6 +1,6 @@
 import type { PausableWork } from '../../../../base/common/pausable-work';
 import { type DiffHunk, parseHunksInSteps } from '../../transcript/files/read-hunks';
-import { parseCombinedDiffPath } from './diff-header';
+import { parseConflictedFilePath } from './diff-header';
 import { unquoteGitPath } from './git-quoted-path';
 import {
   formatRenamedPath,
@@ -44,7 +44,7 @@ export function* parseChangeSetFromDiff(
   const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
   for (const section of splitDiffSections(diff)) {
-    const conflict = parseCombinedDiffPath(section.split('\n', 1)[0] ?? '');
+    const conflict = parseConflictedFilePath(section.split('\n', 1)[0] ?? '');
     if (conflict !== null) {
       conflicted.push(conflict);
       continue;
@@ -79,7 +79,7 @@ const UNMERGED = /^\* Unmerged path (.+)$/;
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);
-    if (parseCombinedDiffPath(first) === path) return withoutLastLineFeed(getHunksText(section));
+    if (parseConflictedFilePath(first) === path) return withoutLastLineFeed(getHunksText(section));
     const unmerged = UNMERGED.exec(first)?.[1];
     if (unmerged && unquoteGitPath(unmerged) === path) return first;
   }

@@ -37,7 +37,7 @@ export function parseDiffGitHeader(line: string): DiffPaths | null {
 }
 
 /** Returns the path of a file with merge conflicts from the header of its combined diff, or null for any other line. */
-export function parseCombinedDiffPath(line: string): string | null {
-  const name = COMBINED.exec(line)?.[1];
+export function parseConflictedFilePath(diffHeaderLine: string): string | null {
+  const name = COMBINED.exec(diffHeaderLine)?.[1];
   return name === undefined ? null : unquoteGitPath(name.trim());
 }

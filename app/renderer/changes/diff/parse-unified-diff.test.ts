@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { runSynchronously } from '../../../../base/common/pausable-work';
+import { runWithoutPausing } from '../../../../base/common/pausable-work';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   commitFile,
@@ -10,7 +10,7 @@ import {
 } from '../../../features/project-source/main/project-fixture';
 import '../../node-timers-fixture';
 import { fileDiffFromText, parseChangeSetFromDiff } from './changed-file';
-import { parseCombinedDiffPath, parseDiffGitHeader } from './diff-header';
+import { parseConflictedFilePath, parseDiffGitHeader } from './diff-header';
 import { decodeGitQuotedPath } from './git-quoted-path';
 import { type DiffFile, parseUnifiedDiff, splitDiffSections } from './parse-unified-diff';
 
@@ -36,7 +36,7 @@ it('parses quoted and unquoted paths in diff headers', () => {
     const read = parseDiffGitHeader(line);
     expect(read && [read.oldPath, read.newPath], line).toEqual(paths);
   }
-  expect(parseCombinedDiffPath(String.raw`diff --cc "\303\251"`)).toBe('é');
+  expect(parseConflictedFilePath(String.raw`diff --cc "\303\251"`)).toBe('é');
 });
 
 describe('parsing a diff', () => {
@@ -64,12 +64,12 @@ describe('parsing a diff', () => {
 
   it('returns no changes for an empty diff, and fails if the diff is about a different file', () => {
     const wanted = { path: 'b', status: 'modified' as const };
-    expect(runSynchronously(fileDiffFromText(' \n', wanted))).toMatchObject({
+    expect(runWithoutPausing(fileDiffFromText(' \n', wanted))).toMatchObject({
       ...wanted,
       patch: '',
       additions: 0,
     });
-    expect(() => runSynchronously(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
+    expect(() => runWithoutPausing(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
       'Git returned a diff for a different file.',
     );
   });
@@ -121,14 +121,14 @@ describe('parsing the output of git', () => {
     expect(conflict).toMatchObject({ newPath: 'é.txt', status: 'modified', additions: 0 });
     expect(conflict && linesOf(conflict)).toContain('meta|++<<<<<<< HEAD||');
     expect(other).toMatchObject({ newPath: 'readme.md', additions: 1 });
-    expect(runSynchronously(parseChangeSetFromDiff(diff, []))).toMatchObject({
+    expect(runWithoutPausing(parseChangeSetFromDiff(diff, []))).toMatchObject({
       conflicted: ['é.txt'],
       files: [{ path: 'readme.md' }],
     });
     const wanted = { path: 'é.txt', status: 'modified' as const };
-    expect(runSynchronously(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
+    expect(runWithoutPausing(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
     const staged = (await git('diff', '--cached')).toString();
-    expect(runSynchronously(fileDiffFromText(staged, wanted)).patch).toMatch(
+    expect(runWithoutPausing(fileDiffFromText(staged, wanted)).patch).toMatch(
       /^\* Unmerged path .*txt"?$/,
     );
   });

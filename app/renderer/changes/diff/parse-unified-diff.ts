@@ -1,10 +1,10 @@
 import {
   type PausableWork,
-  runSynchronously,
+  runWithoutPausing,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import { type DiffHunk, type HunkLine, parseHunksInSteps } from '../../transcript/files/read-hunks';
-import { type DiffPaths, parseCombinedDiffPath, parseDiffGitHeader } from './diff-header';
+import { type DiffPaths, parseConflictedFilePath, parseDiffGitHeader } from './diff-header';
 import { unquoteGitPath } from './git-quoted-path';
 
 export type DiffFileStatus = 'modified' | 'added' | 'deleted' | 'renamed' | 'untracked';
@@ -71,7 +71,7 @@ function countLines(lines: readonly HunkLine[], countedKind: HunkLine['kind']): 
 export function* parseDiffSection(section: string): PausableWork<DiffFile | null> {
   const patch = getHunksText(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
-  const conflicted = parseCombinedDiffPath(first);
+  const conflicted = parseConflictedFilePath(first);
   const headerPaths =
     conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
   if (!headerPaths) return null;
@@ -107,7 +107,7 @@ export function* parseDiffSection(section: string): PausableWork<DiffFile | null
 /** Parses a diff into its files, in the same order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
   splitDiffSections(diff ?? '').flatMap(
-    (section) => runSynchronously(parseDiffSection(section)) ?? [],
+    (section) => runWithoutPausing(parseDiffSection(section)) ?? [],
   );
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {

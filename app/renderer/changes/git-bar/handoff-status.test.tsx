@@ -39,7 +39,7 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
 ])('shows for the handoff %j the text %j', (handoff, text) => {
   const onRetry = vi.fn();
   const facts = { ...IDLE_HANDOFF_VIEW, ...handoff };
-  const bar = <CloudHandoffStatus handoff={facts} isOtherNoticeShown={false} {...{ onRetry }} />;
+  const bar = <CloudHandoffStatus handoff={facts} isComposerNoticeShown={false} {...{ onRetry }} />;
   const { container } = render(bar);
   expect(container.textContent).toBe(text);
   screen.queryByRole('button', { name: 'Retry recovery' })?.click();

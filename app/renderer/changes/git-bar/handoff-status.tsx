@@ -49,7 +49,7 @@ export function getNoticeAboveComposer(
 interface CloudHandoffStatusProps {
   handoff: HandoffFacts;
   /** Whether another message is already shown above the composer. */
-  isOtherNoticeShown: boolean;
+  isComposerNoticeShown: boolean;
   onRetry(): void;
 }
 
@@ -58,7 +58,7 @@ interface CloudHandoffStatusProps {
  */
 export function CloudHandoffStatus({
   handoff,
-  isOtherNoticeShown,
+  isComposerNoticeShown,
   onRetry,
 }: CloudHandoffStatusProps) {
   const { phase, direction, isBusy, statusMessage, failureReason } = handoff;
@@ -77,7 +77,7 @@ export function CloudHandoffStatus({
     );
   }
   const isReturning = direction === 'to_local' && phase !== 'failed' && isBusy;
-  if (isOtherNoticeShown || !isReturning || !statusMessage) return null;
+  if (isComposerNoticeShown || !isReturning || !statusMessage) return null;
   return (
     <span role="status" title={statusMessage}>
       <BusyRing />

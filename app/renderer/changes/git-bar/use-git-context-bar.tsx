@@ -168,7 +168,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
         handoffStatus={
           <CloudHandoffStatus
             handoff={runtimeHandoff}
-            isOtherNoticeShown={ownNotice !== null}
+            isComposerNoticeShown={ownNotice !== null}
             onRetry={() => void runtimeHandoff.retryRecovery()}
           />
         }

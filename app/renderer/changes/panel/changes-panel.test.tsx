@@ -18,7 +18,7 @@ import {
   autoSelectedChangeKey,
   type CheckoutState,
   createCheckoutState,
-  getMergedHeadCommits,
+  getMergedPullRequestHeads,
   getNonEmptyChanges,
   getPullRequestsOfCheckout,
   getPullRequestsWithoutCheckout,
@@ -110,7 +110,7 @@ it("the changes panel hides commits that were already merged with the chat's pul
     const committed = { changes: { files: [], commitCount: 1, head } };
     const changes = { uncommitted: {}, committed };
     return getNonEmptyChanges(
-      createCheckoutState(checkout as never, changes, getMergedHeadCommits(conversation)),
+      createCheckoutState(checkout as never, changes, getMergedPullRequestHeads(conversation)),
     );
   };
   expect(isListed('b').committed).toBeNull();

@@ -77,7 +77,7 @@ export function listChatCheckouts({
  * Returns the head commit of each merged pull request of the chat. These commits are needed to recognize merged
  * changes, because the main branch doesn't contain them after a squash merge.
  */
-export function getMergedHeadCommits(conversation: Conversation | null): string[] {
+export function getMergedPullRequestHeads(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;

@@ -7,7 +7,7 @@ import { type ChangeSource, createChangeSource } from '../source/change-source';
 import {
   type CheckoutState,
   createCheckoutState,
-  getMergedHeadCommits,
+  getMergedPullRequestHeads,
   listChatCheckouts,
 } from './checkout-states';
 
@@ -40,7 +40,7 @@ export function useCheckouts(
   );
   const { publishState } = view;
   const changes = useChangeLists(checkouts, { isActive: isPanelActive, publishState });
-  const mergedCommits = getMergedHeadCommits(conversation);
+  const mergedCommits = getMergedPullRequestHeads(conversation);
   return checkouts.map(({ checkout, source }, index) => ({
     source,
     state: createCheckoutState(

@@ -13,7 +13,7 @@ export interface CheckoutStatus {
  * Returns whether the pull request belongs to the checkout, and what the checkout contains that isn't in the pull
  * request yet: uncommitted changes, commits or nothing.
  */
-export function comparePullRequestWithCheckout(
+export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutStatus,
 ): { belongsToCheckout: boolean; missing: 'changes' | 'commits' | null } {

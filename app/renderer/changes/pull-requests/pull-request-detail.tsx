@@ -15,7 +15,7 @@ import { getUrlIfOnGitHub } from './github-url';
 import { isMerged, type LinkedPullRequest, parsePullRequestState } from './linked-pull-requests';
 import {
   type CheckoutStatus,
-  comparePullRequestWithCheckout,
+  findChangesMissingFromPullRequest,
   needsPullRequestSync,
 } from './pull-request-actions';
 import { usePullRequestDetails } from './use-pull-request';
@@ -118,7 +118,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     );
   }
 
-  const { belongsToCheckout, missing } = comparePullRequestWithCheckout(pullRequest, {
+  const { belongsToCheckout, missing } = findChangesMissingFromPullRequest(pullRequest, {
     ...props,
     view,
   });

@@ -17,7 +17,7 @@ import {
   createLinkedPullRequest,
   searchPullRequests,
 } from './linked-pull-requests';
-import { canCreatePullRequest, comparePullRequestWithCheckout } from './pull-request-actions';
+import { canCreatePullRequest, findChangesMissingFromPullRequest } from './pull-request-actions';
 import { PullRequestDetail } from './pull-request-detail';
 
 afterEach(() => {
@@ -77,7 +77,7 @@ const view = (
 
 it("detects whether the branch has changes that aren't in a pull request yet", () => {
   const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
-    comparePullRequestWithCheckout(linked, {
+    findChangesMissingFromPullRequest(linked, {
       view: shown,
       activeWorktreeId: 'w',
       hasUncommittedChanges,

@@ -2,10 +2,10 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { getErrorMessage } from '../../../../base/common/message-of';
-import { findCheckoutProblem } from '../../../../base/node/git';
+import { findReasonCheckoutIsUnusable } from '../../../../base/node/git';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
-  readProjectRoot,
+  readRealPathAndInode,
   type TrustedProjectRoot,
 } from '../../../features/project-source/main/files/trusted-project-root';
 import {
@@ -39,12 +39,12 @@ async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise
 export async function createTestCheckout() {
   const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
-  const roots = [readProjectRoot(folder) as TrustedProjectRoot];
+  const roots = [readRealPathAndInode(folder) as TrustedProjectRoot];
   const platform: PlatformService = {
     ...platformService,
     getGitDiff: (root, mode) => toIpcResult(readGitDiff(root, mode, roots)),
     getGitDiffList: async (root, mode) => {
-      const error = findCheckoutProblem(root);
+      const error = findReasonCheckoutIsUnusable(root);
       if (error) return { success: false, code: 'WORKTREE_MISSING', error };
       return toIpcResult(readGitDiffList(root, mode, roots));
     },

@@ -26,7 +26,7 @@ const Row = memo(function Row({ row, index, colors, searched }: RowProps) {
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colors.placeOf(row) : undefined;
   const side = place && colors.texts[place.side];
   const renderText = () => {
-    if (searched) return <TextWithHighlightedMatches text={text} searched={searched} />;
+    if (searched) return <TextWithHighlightedMatches text={text} searchQuery={searched} />;
     if (!side?.words) return text;
     return <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />;
   };

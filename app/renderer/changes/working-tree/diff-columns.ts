@@ -1,6 +1,6 @@
 import {
   type PausableWork,
-  runSynchronously,
+  runWithoutPausing,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
@@ -64,7 +64,7 @@ function* createColumns(
 }
 
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
-  runSynchronously(createColumns(hunks, viewMode));
+  runWithoutPausing(createColumns(hunks, viewMode));
 
 const columnsCache = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 

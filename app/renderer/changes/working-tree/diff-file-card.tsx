@@ -8,7 +8,7 @@ import { type DiffCard, getVisibleRowRange, HEADER_HEIGHT, type ScrollWindow } f
 import { DiffColumn } from './diff-column';
 import type { DiffColumns } from './diff-columns';
 import { useSyntaxColors } from './use-file-colors';
-import { useRenderRowsInSteps } from './use-render-steps';
+import { useProgressiveRowRendering } from './use-render-steps';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
 
@@ -39,7 +39,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
-  const { step } = useRenderRowsInSteps(first, end, columns.length + 1);
+  const { step } = useProgressiveRowRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { runSynchronously } from '../../../../base/common/pausable-work';
+import { runWithoutPausing } from '../../../../base/common/pausable-work';
 import {
   countLineNumberDigits,
   countPatchLineNumberDigits,
@@ -48,7 +48,7 @@ it.each([
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
   const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;
-  const [file] = runSynchronously(parseWorkingTreeDiff(text, [])).files;
+  const [file] = runWithoutPausing(parseWorkingTreeDiff(text, [])).files;
   if (!file) throw new Error('No file was read.');
   return file;
 };
@@ -114,7 +114,7 @@ describe('the layout of a long diff', () => {
   it('keeps the top line in place when the user switches between the unified and the split view', () => {
     const lines = Array.from({ length: 200 }, (_, line) => `-old ${line}\n+new ${line}`);
     const text = `diff --git a/x b/x\n@@ -1,200 +1,200 @@\n${lines.join('\n')}\n`;
-    const diff = runSynchronously(parseWorkingTreeDiff(text, []));
+    const diff = runWithoutPausing(parseWorkingTreeDiff(text, []));
     const [unified, split] = (['unified', 'split'] as const).map((viewMode) =>
       layoutCards(diff.files, viewMode, none),
     );
@@ -135,7 +135,7 @@ it('returns the selected text, even if its rows are not rendered', () => {
 
 it('counts the search results in all files, and calculates the position of the first one', () => {
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
-  const { count, first } = runSynchronously(findMatches(files, 'line'));
+  const { count, first } = runWithoutPausing(findMatches(files, 'line'));
   expect(count).toBe(2);
   const topIn = (collapsed: string[]) =>
     first && getLineTop(layoutCards(files, 'unified', new Set(collapsed)), first);

@@ -14,10 +14,10 @@ const isNear = (a: RowRenderingProgress, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
 /** Renders rows in several steps after a jump to another position, so that the visible lines appear at once. */
-export function useRenderRowsInSteps(
+export function useProgressiveRowRendering(
   firstVisibleRow: number,
   endOfVisibleRows: number,
-  additionalStepCount: number,
+  lastStep: number,
 ): RowRenderingProgress {
   const [lastRows, setLastRows] = useState<RowRenderingProgress>({
     first: firstVisibleRow,
@@ -31,7 +31,7 @@ export function useRenderRowsInSteps(
     setLastRows(rows);
   }
   useLayoutEffect(() => {
-    if (rows.step >= additionalStepCount) return;
+    if (rows.step >= lastStep) return;
     const renderNextStep = () =>
       setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames, so that the browser shows the current step before the next one is rendered.
@@ -39,6 +39,6 @@ export function useRenderRowsInSteps(
       frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
-  }, [rows, additionalStepCount]);
+  }, [rows, lastStep]);
   return rows;
 }

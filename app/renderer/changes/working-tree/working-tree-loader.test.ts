@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runSynchronously } from '../../../../base/common/pausable-work';
+import { runWithoutPausing } from '../../../../base/common/pausable-work';
 import { removeFolderWithRetries } from '../../../../base/node/remove-folder-fixture';
 import { createFileChangeBatcher } from '../source/batch-file-changes';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
@@ -145,17 +145,17 @@ it('splits a diff into files, updates single files, and joins them again', () =>
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');
-  const diff = runSynchronously(parseWorkingTreeDiff(text, ['b']));
+  const diff = runWithoutPausing(parseWorkingTreeDiff(text, ['b']));
   expect(joinWorkingTreeDiff(diff)).toBe(text);
   expect(diff.files.map(({ status }) => status)).toEqual(['modified', 'untracked']);
-  expect(runSynchronously(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
-  expect(runSynchronously(parseWorkingTreeDiff('odd', []))).toEqual({
+  expect(runWithoutPausing(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
+  expect(runWithoutPausing(parseWorkingTreeDiff('odd', []))).toEqual({
     files: [],
     rawFallback: 'odd',
   });
 
-  const [b = null] = runSynchronously(parseWorkingTreeDiff(section('b'), ['b'])).files;
-  const [c = null] = runSynchronously(parseWorkingTreeDiff(section('c'), [])).files;
+  const [b = null] = runWithoutPausing(parseWorkingTreeDiff(section('b'), ['b'])).files;
+  const [c = null] = runWithoutPausing(parseWorkingTreeDiff(section('c'), [])).files;
   const same = [
     { key: 'b', entry: b },
     { key: 'gone', entry: null },
@@ -167,7 +167,7 @@ it('splits a diff into files, updates single files, and joins them again', () =>
   ]);
   expect(merged.files.map(({ key }) => key)).toEqual(['b', 'c']);
   expect(merged.files[0]).toBe(diff.files[1]);
-  const again = runSynchronously(
+  const again = runWithoutPausing(
     parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff),
   );
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);

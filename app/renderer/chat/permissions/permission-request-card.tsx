@@ -1,7 +1,7 @@
 import { Check, Hand, X } from 'lucide-react';
 import { type HTMLAttributes, type ReactNode, useRef } from 'react';
 import { Button, classNames, GlideMenu, HighlightedCode, Icon } from '../../kit';
-import { useIgnoreClicksUntilQuestionIsRead } from '../../kit/use-ignore-early-clicks';
+import { useIgnoreEarlyClicksOnQuestion } from '../../kit/use-ignore-early-clicks';
 import './permission-request-card.css';
 
 export interface CardAction {
@@ -74,7 +74,7 @@ export function PermissionRequestCard({
   children,
 }: PermissionRequestCardProps) {
   const card = useRef<HTMLElement>(null);
-  const { isUnread, guard } = useIgnoreClicksUntilQuestionIsRead(card, question);
+  const { isUnread, guard } = useIgnoreEarlyClicksOnQuestion(card, question);
   const stackVertical = actions.some(isLong);
   const notes = new Set(actions.flatMap(({ note }) => note ?? []));
   const [commonNote] = notes.size === 1 ? notes : [];

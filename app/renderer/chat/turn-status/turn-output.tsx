@@ -10,10 +10,16 @@ const TEXT_PACE = { everyMs: 250 };
 const NEAR_END = 24;
 
 /** Shows what the agent has written so far. The end stays visible until the user scrolls up. */
-export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+export function AgentOutput({
+  text,
+  isStreaming: isStreamingText,
+}: {
+  text: string;
+  isStreaming: boolean;
+}) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
   const throttled = useThrottledValue(text, TEXT_PACE);
-  const shown = isGrowing ? throttled.shown : text;
+  const shown = isStreamingText ? throttled.shown : text;
   const body = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must scroll again whenever the text grows
@@ -32,7 +38,7 @@ export function TurnOutput({ text, isGrowing }: { text: string; isGrowing: boole
         {shown ? (
           <MarkdownContent
             content={shown}
-            isGrowing={isGrowing}
+            isGrowing={isStreamingText}
             onOpenDocument={onOpenDocument}
             onOpenFile={onOpenFile}
             projectPath={projectPath}

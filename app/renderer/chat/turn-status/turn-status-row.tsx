@@ -11,7 +11,7 @@ import {
   Icon,
   useElapsedMilliseconds,
 } from '../../kit';
-import { TurnOutput } from './turn-output';
+import { AgentOutput } from './turn-output';
 import { getTurnStatus, type TurnStatus, type TurnStatusFacts } from './turn-status';
 import { useThrottledValue } from './use-throttled-value';
 import './turn-status-row.css';
@@ -68,7 +68,7 @@ export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) 
       className={classNames('turn-status-row', isExpanded && 'is-expanded')}
       data-state={state}
     >
-      {isExpanded && <TurnOutput text={answer} isGrowing={isRunning} />}
+      {isExpanded && <AgentOutput text={answer} isStreaming={isRunning} />}
       <div className="turn-status-row__summary">
         {isRunning ? <DotMatrixSpinner size={14} /> : <i className="turn-status-row__dot" />}
         <span

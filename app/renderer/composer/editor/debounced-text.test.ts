@@ -1,11 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createDebouncedText } from './debounced-text';
+import { createTextChangeDebouncer } from './debounced-text';
 
-it('createDebouncedText calls onChange within a second if the user types without a pause', () => {
+it('createTextChangeDebouncer calls onChange within a second if the user types without a pause', () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const onChange = vi.fn();
-  const text = createDebouncedText(onChange);
+  const text = createTextChangeDebouncer(onChange);
   let typed = '';
   for (let key = 0; key < 25; key += 1) {
     typed += 'a';

@@ -13,7 +13,7 @@ const LONGEST_WAIT_MS = 1000;
  * Debounces the conversion of an editor's text to markdown. The text is converted after a pause in typing, when it is
  * read, or after `LONGEST_WAIT_MS` at the latest.
  */
-export interface DebouncedText {
+export interface TextChangeDebouncer {
   read(): string;
   /**
    * Must be called when the user has typed. `write` returns the new text, and is only called once the text is needed.
@@ -28,7 +28,7 @@ interface PendingUpdate {
   firstEditAt: number;
 }
 
-export function createDebouncedText(onChange: (text: string) => void): DebouncedText {
+export function createTextChangeDebouncer(onChange: (text: string) => void): TextChangeDebouncer {
   let text = '';
   let pending: PendingUpdate | null = null;
   const cancelPending = () => {

@@ -84,26 +84,26 @@ export function replaceSpecialCharactersWithPlaceholders(documentNode: JSONConte
 }
 
 /** Replaces the placeholders with the original characters. */
-export const replacePlaceholdersWithCharacters = (markdown: string): string =>
+export const restoreEscapedCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, restoreCharacter);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
-export const replaceEscapedCharactersWithPlaceholders = (markdown: string): string =>
+export const hideEscapedCharactersFromParser = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the characters in a document that were replaced before it was parsed. */
-export function replacePlaceholdersInDocument(documentNode: JSONContent): JSONContent {
+export function restoreEscapedCharactersInDocument(documentNode: JSONContent): JSONContent {
   const unescaped = { ...documentNode };
-  if (documentNode.text) unescaped.text = replacePlaceholdersWithCharacters(documentNode.text);
+  if (documentNode.text) unescaped.text = restoreEscapedCharacters(documentNode.text);
   if (documentNode.content)
-    unescaped.content = documentNode.content.map(replacePlaceholdersInDocument);
+    unescaped.content = documentNode.content.map(restoreEscapedCharactersInDocument);
   // Attributes, such as the URL of a link, can contain placeholders too.
   if (documentNode.attrs) {
     const attributes = Object.entries(documentNode.attrs).map(([name, value]) => [
       name,
-      typeof value === 'string' ? replacePlaceholdersWithCharacters(value) : value,
+      typeof value === 'string' ? restoreEscapedCharacters(value) : value,
     ]);
     unescaped.attrs = Object.fromEntries(attributes);
   }

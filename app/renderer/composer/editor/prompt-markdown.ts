@@ -9,10 +9,10 @@ import {
 } from '../../../../base/common/unspaced-scripts';
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
-  replaceEscapedCharactersWithPlaceholders,
-  replacePlaceholdersInDocument,
-  replacePlaceholdersWithCharacters,
+  hideEscapedCharactersFromParser,
   replaceSpecialCharactersWithPlaceholders,
+  restoreEscapedCharacters,
+  restoreEscapedCharactersInDocument,
 } from './literal-characters';
 import { parseFirstBlock } from './prompt-blocks';
 
@@ -92,9 +92,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
     },
   });
   const write = (document: JSONContent) =>
-    replacePlaceholdersWithCharacters(
-      manager.serialize(replaceSpecialCharactersWithPlaceholders(document)),
-    );
+    restoreEscapedCharacters(manager.serialize(replaceSpecialCharactersWithPlaceholders(document)));
   return {
     write,
     /**
@@ -102,9 +100,9 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);
-      const hidden = replaceEscapedCharactersWithPlaceholders(markdown);
+      const hidden = hideEscapedCharactersFromParser(markdown);
       const parsed = manager.parse(hidden);
-      const document = hidden === markdown ? parsed : replacePlaceholdersInDocument(parsed);
+      const document = hidden === markdown ? parsed : restoreEscapedCharactersInDocument(parsed);
       // Whether to add an empty line at the end. The user expects one there, but the parser counts a final line feed as
       // part of the last block.
       const endsWithLineBreak = markdown.endsWith('\n');

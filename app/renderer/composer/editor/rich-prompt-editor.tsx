@@ -8,7 +8,7 @@ import { runWhenIdle } from '../../kit/run-when-idle';
 import { getTextDirectionClass } from '../../kit/text-direction';
 import { useLatest } from '../../kit/use-latest';
 import { onBeforePageUnload } from '../../services/on-before-page-unload';
-import { createDebouncedText, type DebouncedText } from './debounced-text';
+import { createTextChangeDebouncer, type TextChangeDebouncer } from './debounced-text';
 import { getMarksSharedByBothSidesOfCursor } from './mark-edges';
 import { copy, pasteIntoPrompt } from './prompt-clipboard';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
@@ -113,7 +113,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
 /** The React component that currently shows the editor. */
 interface Owner {
   latest(): FieldProps;
-  text: DebouncedText;
+  text: TextChangeDebouncer;
 }
 
 /** Creates an editor that isn't shown yet. `assignTo` connects it to the component that shows it. */
@@ -193,7 +193,7 @@ export function RichPromptEditor({
 }: PromptFieldProps & { autoFocus: boolean }) {
   const { placeholder, disabled, canSubmit, sendBlocked } = props;
   const latest = useLatest(props);
-  const [text] = useState(() => createDebouncedText((written) => latest().onChange(written)));
+  const [text] = useState(() => createTextChangeDebouncer((written) => latest().onChange(written)));
   const editor = useOwnEditor({ latest, text }, defaultText);
   const container = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

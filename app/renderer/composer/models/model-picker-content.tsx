@@ -10,7 +10,7 @@ import { FreePlanModelList } from './free-plan-model-list';
 import { ModelEffortCard } from './model-effort-card';
 import { getProviderLabel, groupCatalogByProvider } from './model-groups';
 import { ModelList } from './model-list';
-import { EffortAndModelListViews } from './picker-views';
+import { TwoViewPanel } from './picker-views';
 
 export interface ModelPickerChoices {
   value: ModelSelection;
@@ -96,7 +96,7 @@ export function ModelPickerContent({
     );
   }
   return (
-    <EffortAndModelListViews
+    <TwoViewPanel
       startsWithSecond={autoActive}
       first={effortCard}
       second={(showEffort) => <ModelList {...createListProps(showEffort)} />}

@@ -13,7 +13,7 @@ function View({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
 }
 
 /** Switches between two views of a panel. If the old view has the focus, the focus moves to the new view. */
-export function EffortAndModelListViews({
+export function TwoViewPanel({
   startsWithSecond,
   first,
   second,

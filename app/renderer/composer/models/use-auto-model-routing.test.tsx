@@ -4,7 +4,11 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { credentialChannels } from '../../../shared/channels/credentials';
 import type { RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import { storeRoutingIntent } from './routing-intent';
 import { useAutoModelRouting } from './use-auto-model-routing';
 
@@ -29,7 +33,7 @@ const PROMPT = {
 } as unknown as RoutingRequest;
 
 const refusal = (status: number, code: string, message = code) =>
-  reply({ error: { code, message } }, status);
+  createServiceResponse({ error: { code, message } }, status);
 
 /** Renders the hook for an account whose service returns the given availability and model choices. */
 function openPage(availability: unknown, choose: (request: SentRequest) => unknown = () => CHOICE) {
@@ -110,7 +114,7 @@ it('a prompt uses the selected model if automatic model selection is disabled fo
   expect([auto().settled, choices()]).toEqual([true, 0]);
 
   // The next check fails.
-  stubCloudService(() => reply({}, 503));
+  stubCloudService(() => createServiceResponse({}, 503));
   act(() => void window.dispatchEvent(new Event('visibilitychange')));
   await waitFor(() => expect(client.getQueryState(['auto-availability'])?.status).toBe('error'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);

@@ -16,12 +16,12 @@ import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './au
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {
+  loadAutoModelState,
   type ModelSelectionMode,
   readRoutingIntent,
-  storeAutoModelActive,
+  saveAutoModelState,
   storeRoutingIntent,
   subscribeToModelSelectionMode,
-  wasAutoModelActive,
 } from './routing-intent';
 
 const LOG = '[local-model-routing]';
@@ -163,11 +163,11 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   );
   const isManual = routing.intent === 'manual';
   // Whether “Auto” was shown last time. If so, it is also shown until it is known whether Auto is available.
-  const [wasShown] = useState(() => wasAutoModelActive(accountId));
+  const [wasShown] = useState(() => loadAutoModelState(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;
   useEffect(() => {
-    if (isFetched) storeAutoModelActive(accountId, isActive);
+    if (isFetched) saveAutoModelState(accountId, isActive);
   }, [accountId, isFetched, isActive]);
   const option = useMemo((): AutoRouteOption | undefined => {
     if (!isOffered) return undefined;

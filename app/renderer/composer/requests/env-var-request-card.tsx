@@ -1,7 +1,7 @@
 import { KeyRound, Lock } from 'lucide-react';
 import { type ChangeEvent, type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { Badge, Button, Icon, Input, Textarea } from '../../kit';
-import { useIgnoreClicksUntilQuestionIsRead } from '../../kit/use-ignore-early-clicks';
+import { useIgnoreEarlyClicksOnQuestion } from '../../kit/use-ignore-early-clicks';
 import { ENV_SECRET_LINE_BREAK_ERROR, getEnvSecretError } from './env-secret-error';
 import './env-var-request-card.css';
 
@@ -164,7 +164,7 @@ export function EnvVarRequestCard({
   onDismiss,
 }: EnvVarRequestCardProps) {
   const card = useRef<HTMLElement>(null);
-  const { isUnread, guard } = useIgnoreClicksUntilQuestionIsRead(card, requestId);
+  const { isUnread, guard } = useIgnoreEarlyClicksOnQuestion(card, requestId);
   const { typed, setTyped, noteAnswer } = useTypedValues(requestId, error);
   const { values, skipped } = typed;
   const requestedVars = vars.filter(({ name }) => !skipped.includes(name));

@@ -7,7 +7,11 @@ import { sidecarChannels } from '../../../shared/channels/backend';
 import { UserPreferencesScope } from '../../account/preferences/user-preferences';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import {
@@ -38,7 +42,7 @@ function openPage(
   refuses: (request: SentRequest) => boolean = () => false,
 ) {
   const service = stubCloudService((request) => {
-    if (refuses(request)) return reply({ detail: 'Not now.' }, 500);
+    if (refuses(request)) return createServiceResponse({ detail: 'Not now.' }, 500);
     if (request.path.startsWith('/auth/me'))
       return { preferences: request.body ?? {}, is_persisted: true };
     return { ...CHAT, ...(request.body as object) };

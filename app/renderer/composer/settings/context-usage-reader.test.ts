@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { ContextUsageReader } from './context-usage-reader';
 
 const MODEL = { provider: 'openai', model_id: 'gpt' };
@@ -66,7 +66,7 @@ it('the requested context usage is ignored if a newer value arrives during the r
 it('reports that a refresh must be repeated if the service is unavailable, but not if it refuses the request', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let status = 503;
-  stubCloudService(() => reply({}, status));
+  stubCloudService(() => createServiceResponse({}, status));
   const reader = new ContextUsageReader('c1');
   expect(await reader.refresh(MODEL)).toBe(false);
   status = 404;

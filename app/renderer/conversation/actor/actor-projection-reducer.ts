@@ -7,7 +7,7 @@ import type { SubmissionFailure } from '../../services/cloud/errors/submission-f
 import { sameActorCommand } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState, SearchWindow } from './actor-state';
 import {
-  markQueuedPromptForRunningTurn,
+  markQueuedPromptToSendNow,
   setQueueMutation,
   updateCommandEntry,
   wouldQueueLocally,
@@ -276,7 +276,7 @@ export function actorProjectionReducer(
     case 'receipt_applied':
       return applyReceipt(state, event.acceptance);
     case 'queued_steer_requested':
-      return markQueuedPromptForRunningTurn(state, event.commandId, event.requestId);
+      return markQueuedPromptToSendNow(state, event.commandId, event.requestId);
     case 'queued_steer_dispatched':
       return updateCommandEntry(state, event.commandId, (entry) =>
         entry.steeringIntent && !entry.steeringIntent.dispatched

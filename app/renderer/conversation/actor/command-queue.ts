@@ -109,7 +109,7 @@ export const setQueueMutation = (
   );
 
 /** Records that the user wants to send a queued prompt to the agent during the running turn. */
-export function markQueuedPromptForRunningTurn(
+export function markQueuedPromptToSendNow(
   state: ConversationActorState,
   queuedCommandId: string,
   sendRequestId?: string,

@@ -4,11 +4,11 @@ import type {
   ActorSnapshot,
 } from '../../services/cloud/actors/actor-records';
 import {
+  addMissingRetryReference,
   commandStateRank,
   compareSnapshotCursors,
   isTerminalCommandState,
   isTerminalSnapshot,
-  restoreRetriedCommandId,
   sameActorCommand,
 } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState } from './actor-state';
@@ -146,7 +146,7 @@ function mergeIntoEntry(
   );
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, restoreRetriedCommandId(record.command, current.command))
+      ? keepIfEqual(current.command, addMissingRetryReference(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequenceNumber(record) ?? current.executionSequence,

@@ -1,5 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import { projection, record, snapshot } from './actor-records-fixture';
 import { probeSubmissionOutcome } from './probe-submission-outcome';
 
@@ -20,7 +24,7 @@ function stubResponses(revisions: unknown[], projections: unknown[]) {
   return answers;
 }
 const revision = { revision: 7 };
-const conflict = () => reply({ detail: 'Moved on' }, 409);
+const conflict = () => createServiceResponse({ detail: 'Moved on' }, 409);
 const held = record('a', { snapshot: snapshot('a', 1) });
 
 it.each<[string, unknown[], unknown[], string]>([
@@ -33,7 +37,12 @@ it.each<[string, unknown[], unknown[], string]>([
     'present',
   ],
   ['inconclusive if the revision cannot be read', [conflict()], [], 'inconclusive'],
-  ['inconclusive if the projection cannot be read', [revision], [reply({}, 500)], 'inconclusive'],
+  [
+    'inconclusive if the projection cannot be read',
+    [revision],
+    [createServiceResponse({}, 500)],
+    'inconclusive',
+  ],
 ])('reports a submitted prompt as %s', async (_name, revisions, projections, outcome) => {
   const left = stubResponses([...revisions, 'one too many'], projections);
   expect(await probeSubmissionOutcome('c1', 'a')).toMatchObject({ outcome });

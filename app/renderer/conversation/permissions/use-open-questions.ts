@@ -4,7 +4,7 @@ import type { PermissionPrompt, PermissionSnapshot } from '../../../shared/permi
 import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
-export const getPermissionRequestSource = () => platformCapabilities().permissions.snapshotSource();
+export const getPermissionRequestStore = () => platformCapabilities().permissions.snapshotSource();
 
 /**
  * Returns the permission requests that the user hasn't answered yet, or null until they are known. Ignores outdated
@@ -13,7 +13,7 @@ export const getPermissionRequestSource = () => platformCapabilities().permissio
 export function usePermissionRequests(): PermissionPrompt[] | null {
   const [held, setHeld] = useState<PermissionSnapshot | null>(null);
   useEffect(() => {
-    const source = getPermissionRequestSource();
+    const source = getPermissionRequestStore();
     if (!source?.getPermissionSnapshot) return;
     let isMounted = true;
     const applySnapshot = (snapshot: PermissionSnapshot) => {

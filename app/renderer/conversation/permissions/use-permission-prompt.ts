@@ -1,12 +1,12 @@
 import { useCallback, useState } from 'react';
 import type { PermissionDecision, PermissionPrompt } from '../../../shared/permission-prompt';
 import { selectPermissionPrompt } from './open-question';
-import { getPermissionRequestSource, usePermissionRequests } from './use-open-questions';
+import { getPermissionRequestStore, usePermissionRequests } from './use-open-questions';
 
 const NONE: PermissionPrompt[] = [];
 
 async function respond(prompt: PermissionPrompt, decision: PermissionDecision): Promise<void> {
-  const source = getPermissionRequestSource();
+  const source = getPermissionRequestStore();
   if (!source?.respondToPermission) {
     throw new Error('Permission responses are not available in this environment');
   }

@@ -4,8 +4,8 @@ import {
   addSelectedText,
   type ComposerPills,
   changeAnnotationComment,
-  changeSelectedTextComment,
   removeScreenshotsFromContextItems,
+  updateCommentOnSelectedText,
 } from './composer-pills';
 import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './context-pill';
 import { measureContextPills } from './context-pill-budget';
@@ -62,14 +62,14 @@ describe('a quoted passage', () => {
   it('is shortened if the quoted text and its comment together exceed the length limit', () => {
     const pill = quoteOf(8000);
     const commented = last(
-      changeSelectedTextComment(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
+      updateCommentOnSelectedText(held([pill]), pill.id, `  ${'c'.repeat(2500)}`),
     ) as SelectedTextPill;
     expect(commented.comment).toBe('c'.repeat(2000));
     expect(commented.truncated).toBe(true);
     expect(measureContextPills([commented])).toBe(8000);
     const signs = last(addSelectedText(held([]), quote(`x${'😀'.repeat(4000)}`)));
     expect((signs as SelectedTextPill).text).toHaveLength(7999);
-    expect(changeSelectedTextComment(held([]), 'gone', 'Why')).toBeNull();
+    expect(updateCommentOnSelectedText(held([]), 'gone', 'Why')).toBeNull();
   });
 });
 

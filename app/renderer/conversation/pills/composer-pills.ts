@@ -84,7 +84,7 @@ export function addSelectedText(
   return added && [...composerPills.pills, added];
 }
 
-export function changeSelectedTextComment(
+export function updateCommentOnSelectedText(
   composerPills: ComposerPills,
   pillId: string,
   comment: string,

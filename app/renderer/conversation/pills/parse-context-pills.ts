@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { hasText, nonEmptyText } from '../../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../../base/common/non-empty-text';
 import type { ContextAction, ContextPill } from './context-pill';
 import { isContextSourceKind } from './context-source-kinds';
 import { parseBrowserAnnotationPill } from './parse-browser-annotation';
@@ -44,7 +44,7 @@ function parseQuotedAnswer(payload: Record<string, unknown>, index: number): Con
   const quote = parseQuote(payload, index);
   if (!quote || !ACTIONS.includes(payload.action)) return null;
   const blockIds = Array.isArray(payload.source_block_ids) ? payload.source_block_ids : [];
-  const sourceBlockIds = blockIds.filter((id) => nonEmptyText(id) !== null);
+  const sourceBlockIds = blockIds.filter((id) => getTextOrNull(id) !== null);
   if (sourceBlockIds.length === 0) return null;
   const action = payload.action as ContextAction;
   return { kind: 'assistant_response', ...quote, sourceBlockIds, action };

@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { ChatTitleField } from './chat-title-field';
 import { renameConversation } from './conversation-metadata';
 
@@ -31,7 +31,7 @@ it('the title field initially contains a title that could not be saved, unless a
     return value;
   };
 
-  stubCloudService(() => reply({ detail: 'Too busy' }, 503));
+  stubCloudService(() => createServiceResponse({ detail: 'Too busy' }, 503));
   await expect(renameConversation(client, chat, 'Totals of the year')).rejects.toThrow();
   expect(titleInField()).toBe('Totals of the year');
 

@@ -3,7 +3,11 @@ import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import {
   applyExternalTitleChange,
   conversationWriteToken,
@@ -56,12 +60,14 @@ describe('renaming a conversation', () => {
     const second = renameConversation(client, record(), ' Second ').catch((error) => error.message);
     expect(titleOf()).toBe('Second');
     await waitFor(() => expect(sent).toHaveLength(1));
-    sent[0]?.answer(reply(record({ title: 'First', updated_at: '2026-01-02T00:00:00Z' })));
+    sent[0]?.answer(
+      createServiceResponse(record({ title: 'First', updated_at: '2026-01-02T00:00:00Z' })),
+    );
     await first;
     expect(titleOf()).toBe('Second');
 
     await waitFor(() => expect(sent).toHaveLength(2));
-    sent[1]?.answer(reply({ detail: 'Title refused' }, 400));
+    sent[1]?.answer(createServiceResponse({ detail: 'Title refused' }, 400));
     expect(await second).toBe('Title refused');
     expect(titleOf()).toBe('First');
   });
@@ -79,7 +85,9 @@ describe('renaming a conversation', () => {
     storeConversationMetadata(client, record({ updated_at: '2026-01-03T00:00:00Z' }));
     expect(titleOf()).toBe('New');
     await waitFor(() => expect(sent).toHaveLength(1));
-    sent[0]?.answer(reply(record({ title: 'New', updated_at: '2026-01-04T00:00:00Z' })));
+    sent[0]?.answer(
+      createServiceResponse(record({ title: 'New', updated_at: '2026-01-04T00:00:00Z' })),
+    );
     await renamed;
     storeConversationMetadata(client, record({ updated_at: '2026-01-04T00:00:00Z' }));
     expect(titleOf()).toBe('New');
@@ -96,7 +104,7 @@ describe('renaming a conversation', () => {
     const second = renameConversation(client, record(), 'Second');
     await waitFor(() => expect(sent).toHaveLength(1));
     removeConversationFromCache(client, 'c1');
-    sent[0]?.answer(reply(record({ title: 'First' })));
+    sent[0]?.answer(createServiceResponse(record({ title: 'First' })));
     await Promise.all([first, second]);
     expect(sent).toHaveLength(1);
     expect(titleOf()).toBeUndefined();
@@ -126,7 +134,7 @@ describe('the cached conversation', () => {
     const fetched = fetchConversationMetadataQuery(client, 'c1');
     await vi.waitFor(() => expect(answer).toBeDefined());
     storeConversationMetadata(client, record({ title: 'Written' }));
-    answer?.(reply(record()));
+    answer?.(createServiceResponse(record()));
     await fetched;
     expect(titleOf()).toBe('Written');
   });
@@ -175,7 +183,7 @@ describe('useConversationMetadata', () => {
   ])(
     'determines whether the user has lost access when the service responds with the status %i',
     async (status, accessLost) => {
-      stubCloudService(() => reply({ detail: 'No' }, status));
+      stubCloudService(() => createServiceResponse({ detail: 'No' }, status));
       const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
       await waitFor(() => expect(result.current.error).toBe('No'));
       expect(result.current).toMatchObject({ accessLost, conversation: null, isLoading: false });

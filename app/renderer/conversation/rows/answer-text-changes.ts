@@ -3,7 +3,7 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
 import { isSameJson } from '../actor/same-json';
 import { hasAnswerText } from './apply-answer-preview';
 import { buildAssistantRow, markAnswerAsQueuedForRetry } from './build-assistant-row';
-import { addPromptsToAnswer } from './steering-prompts';
+import { addPromptsSentDuringAnswer } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
@@ -69,7 +69,7 @@ export function withLatestAnswerText(
   const latest = entry && buildAssistantRow(entry);
   // Keeps the row if the record contains no text yet, because the row may already show streamed text.
   if (!latest || !hasAnswerText(latest)) return row;
-  return addPromptsToAnswer(
+  return addPromptsSentDuringAnswer(
     row.isRetryQueued ? markAnswerAsQueuedForRetry(latest) : latest,
     row.steering,
   );

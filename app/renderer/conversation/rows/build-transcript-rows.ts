@@ -12,7 +12,7 @@ import {
 import { buildUserRow } from './build-user-row';
 import { findModelsInheritedFromPreviousTurn } from './inherited-auto-models';
 import { groupRetriesByOriginalPrompt } from './retry-chains';
-import { addPromptsToAnswer, findPromptPositionsInAnswer } from './steering-prompts';
+import { addPromptsSentDuringAnswer, findPromptPositionsInAnswer } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 type CommandEntriesById = ReadonlyMap<string, ActorCommandEntry>;
@@ -137,7 +137,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     const steering = steeringRows ? findPromptPositionsInAnswer(answer, steeringRows) : [];
     const isInAnswer = (row: TranscriptRow) => steering.some(({ prompt }) => prompt === row);
     const otherRows = followUpRows.filter((row) => !isInAnswer(row));
-    rows.push(...otherRows, addPromptsToAnswer(answer, steering));
+    rows.push(...otherRows, addPromptsSentDuringAnswer(answer, steering));
   }
   return rows;
 }

@@ -1,6 +1,6 @@
 import type {
   AssistantTranscriptRow,
-  PromptInAnswer,
+  PromptDuringAnswer,
   TranscriptRow,
   UserTranscriptRow,
 } from './transcript-row';
@@ -18,7 +18,7 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
 export function findPromptPositionsInAnswer(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   promptsSentDuringTurn: readonly UserTranscriptRow[],
-): PromptInAnswer[] {
+): PromptDuringAnswer[] {
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
@@ -31,7 +31,7 @@ export function findPromptPositionsInAnswer(
     return index < 0 ? undefined : unusedBlocks.splice(index, 1)[0];
   };
 
-  const placedPrompts: PromptInAnswer[] = [];
+  const placedPrompts: PromptDuringAnswer[] = [];
   for (const prompt of promptsSentDuringTurn) {
     const block = takeBlock(prompt);
     if (block || isStreaming) placedPrompts.push({ prompt, blockId: block?.block_id ?? null });
@@ -45,17 +45,17 @@ const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>
  * Adds the prompts that were sent during a turn to the row of the turn's answer. Returns the same object for the same
  * prompts, so that the row isn't rendered again.
  */
-export function addPromptsToAnswer(
+export function addPromptsSentDuringAnswer(
   answer: AssistantTranscriptRow,
-  promptsInAnswer: readonly PromptInAnswer[] = [],
+  promptsDuringAnswer: readonly PromptDuringAnswer[] = [],
 ): AssistantTranscriptRow {
-  if (promptsInAnswer.length === 0) return answer;
+  if (promptsDuringAnswer.length === 0) return answer;
   const cachedRow = withSteering.get(answer);
   const isSame =
-    cachedRow?.steering?.length === promptsInAnswer.length &&
-    cachedRow.steering.every(({ prompt }, index) => prompt === promptsInAnswer[index]?.prompt);
+    cachedRow?.steering?.length === promptsDuringAnswer.length &&
+    cachedRow.steering.every(({ prompt }, index) => prompt === promptsDuringAnswer[index]?.prompt);
   if (isSame) return cachedRow;
-  const steered = { ...answer, steering: promptsInAnswer };
+  const steered = { ...answer, steering: promptsDuringAnswer };
   withSteering.set(answer, steered);
   return steered;
 }

@@ -82,7 +82,7 @@ export interface FinalAnswerBlock {
 }
 
 /** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
-export interface PromptInAnswer {
+export interface PromptDuringAnswer {
   prompt: UserTranscriptRow;
   /** Identifies the position of the prompt within the answer. If null, the prompt is shown at the end. */
   blockId: string | null;
@@ -104,7 +104,7 @@ export interface AssistantTranscriptRow {
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
   /** The prompts that were sent to the agent during its turn. Absent if there were none. */
-  steering?: readonly PromptInAnswer[];
+  steering?: readonly PromptDuringAnswer[];
   assistantError: SubmissionFailure | ActorTurnError | null;
   isUnsent?: boolean;
   /** Whether a repetition of the turn is waiting in the queue. */

@@ -8,14 +8,14 @@ import type { ConversationThreadStore } from '../thread/chat-thread';
  */
 export function useLatestConversationState(
   { readState, subscribe }: Pick<ConversationThreadStore, 'readState' | 'subscribe'>,
-  rendersOnEachChange: boolean,
+  subscribesToChanges: boolean,
 ): ConversationActorState {
   const [state, setState] = useState(readState);
   useLayoutEffect(() => {
-    if (!rendersOnEachChange) return;
+    if (!subscribesToChanges) return;
     const follow = () => setState(readState());
     follow();
     return subscribe(follow);
-  }, [rendersOnEachChange, readState, subscribe]);
+  }, [subscribesToChanges, readState, subscribe]);
   return state;
 }

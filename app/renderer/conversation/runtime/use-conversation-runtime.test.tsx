@@ -7,7 +7,7 @@ import { createAccountQueryClient } from '../../services/cloud/account-query-cli
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { useConversationRuntime } from './use-conversation-runtime';
@@ -62,7 +62,7 @@ it('refreshes the status of the host, and reports changes only for the open chat
   let answer: unknown = shared('c', 'connected');
   const { result, heard, active } = await openChat(() => answer);
   await act(() => result.current.reloadRuntimeContext());
-  answer = reply({ detail: 'No' }, 500);
+  answer = createServiceResponse({ detail: 'No' }, 500);
   await act(() => result.current.reloadRuntimeContext());
   expect(heard).toEqual([['c', 'connected'], expect.any(String)]);
   expect(result.current.isRefreshingHostRuntime).toBe(false);
@@ -91,7 +91,7 @@ it("shows no error if the service takes too long to report the status of the hos
 });
 
 it('asks the host to prepare the workspace again, and shows the result', async () => {
-  const { result, heard } = await openChat(() => reply({}, 500));
+  const { result, heard } = await openChat(() => createServiceResponse({}, 500));
   const provision = vi.spyOn(hostOperationClient, 'provisionOwnerHostedWorkspace');
   const conversation = shared('c', 'connected');
   provision.mockResolvedValueOnce({ success: false, error: '', conversation });

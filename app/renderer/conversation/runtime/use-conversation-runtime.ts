@@ -11,7 +11,7 @@ import { fetchConversationMetadataQuery } from '../records/conversation-metadata
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { getAgentRuntimeStatus } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
-import { useOnConversationValueChange } from './use-on-value-change';
+import { useOnChangeWithinConversation } from './use-on-value-change';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
@@ -124,13 +124,13 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   }, [latest, refreshHostRuntime]);
 
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
-  useOnConversationValueChange(
+  useOnChangeWithinConversation(
     conversation?.id,
     conversation?.runtime_access?.placement ?? null,
     refreshStatus,
   );
   const stage = phase && `${phase} ${runtimeConnected}`;
-  useOnConversationValueChange(conversation?.id, stage, () => refreshHostRuntime());
+  useOnChangeWithinConversation(conversation?.id, stage, () => refreshHostRuntime());
 
   const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {

@@ -5,18 +5,18 @@ import { useLatest } from '../../kit/use-latest';
  * Calls `onChange` when a value of the conversation changes, but not when the value first becomes known, or when the
  * user opens another conversation.
  */
-export function useOnConversationValueChange(
+export function useOnChangeWithinConversation(
   conversationId: string | undefined,
-  conversationValue: string | null,
+  watchedValue: string | null,
   onChange: () => unknown,
 ): void {
   const latestOnChange = useLatest(onChange);
-  const previous = useRef({ conversationId, value: conversationValue });
+  const previous = useRef({ conversationId, value: watchedValue });
   useEffect(() => {
     const before = previous.current;
-    previous.current = { conversationId, value: conversationValue };
+    previous.current = { conversationId, value: watchedValue };
     const isSameConversation = before.conversationId === conversationId;
-    const hasChanged = before.value !== null && before.value !== conversationValue;
+    const hasChanged = before.value !== null && before.value !== watchedValue;
     if (isSameConversation && hasChanged) latestOnChange()();
-  }, [conversationId, conversationValue, latestOnChange]);
+  }, [conversationId, watchedValue, latestOnChange]);
 }

@@ -4,7 +4,7 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /** Another person's prompt may quote text that the user can't see. Such text must not be sent in the user's name. */
-export function removeContextOfOtherAuthors(
+export function removeContextUnlessOwnPrompt(
   prompt: ActorCommand,
   ownAccountId: string,
 ): ActorCommand {
@@ -24,4 +24,5 @@ export function removeContextOfOtherAuthors(
 const INVISIBLE_TEXT = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 
 /** Removes invisible characters, except those that belong to flag emoji. */
-export const removeInvisibleText = (text: string): string => text.replace(INVISIBLE_TEXT, '$1');
+export const removeInvisibleCharacters = (text: string): string =>
+  text.replace(INVISIBLE_TEXT, '$1');

@@ -4,7 +4,7 @@ import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
   convertLegacyDraftKey,
-  getSharedDraftKey,
+  removeCommandIdFromDraftKey,
 } from '../../services/navigation/chat-session-key';
 import { removeScreenshotsFromContextItems } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -126,7 +126,7 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     const join = kind === 'draft' ? joinTexts : joinLists;
     for (const [separateKey, separateText] of unsentTexts.list(kind)) {
-      const sharedKey = getSharedDraftKey(separateKey);
+      const sharedKey = removeCommandIdFromDraftKey(separateKey);
       if (sharedKey === separateKey) continue;
       const sharedText = unsentTexts.read(kind, sharedKey);
       unsentTexts.write(kind, sharedKey, join(separateText, sharedText));

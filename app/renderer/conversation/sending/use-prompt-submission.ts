@@ -7,7 +7,7 @@ import { isTerminalCommandState, isUserVisibleCommand } from '../actor/actor-com
 import type { ActorCommandEntry } from '../actor/actor-state';
 import type { ChatController } from '../chat-controller';
 import { getCommandsShownInTranscript } from '../rows/build-transcript-rows';
-import { removeContextOfOtherAuthors, removeInvisibleText } from './edited-prompt';
+import { removeContextUnlessOwnPrompt, removeInvisibleCharacters } from './edited-prompt';
 import { createCommandId } from './prompt-draft';
 import { PromptSender, type SubmitOptions } from './prompt-sender';
 import { listPromptsSentDuringTurn, mergePromptsOfTurn } from './repeated-turn';
@@ -306,9 +306,9 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const options = { showImmediateTurnStatus: true, routeModelSelection: true };
         const edited = findCommand(editedCommandId);
         try {
-          await sender.submitCommand(removeInvisibleText(text), {
+          await sender.submitCommand(removeInvisibleCharacters(text), {
             ...options,
-            promptToRepeat: edited && removeContextOfOtherAuthors(edited, page().accountId),
+            promptToRepeat: edited && removeContextUnlessOwnPrompt(edited, page().accountId),
           });
         } catch (error) {
           if (composerShouldRestore(error)) throw error;

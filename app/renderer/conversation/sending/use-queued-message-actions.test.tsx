@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { useMemo, useSyncExternalStore } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { ActorCommand, ActorCommandRecord } from '../../services/cloud/actors/actor-records';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { projection, record } from '../actor/actor-records-fixture';
 import type { ConversationThreadStore, QueuedMessageView } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
@@ -138,7 +138,7 @@ it.each<[string, ActorCommandRecord['state'] | null, string, string | undefined]
 });
 
 it('shows a prompt in the queue again if it could not be removed', async () => {
-  stubCloudService(() => reply({}, 500));
+  stubCloudService(() => createServiceResponse({}, 500));
   const { result, errors, entry } = openQueue();
   expect(await act(() => result.current.handleQueuedDelete(queued('b')))).toBe(false);
   expect(errors).toEqual(['The queued message could not be removed. Try again.']);

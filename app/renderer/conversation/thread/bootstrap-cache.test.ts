@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import {
   pauseRequestsWhilePageRenders,
@@ -101,7 +101,7 @@ describe('preloading a conversation', () => {
   });
 
   it('keeps no turns if the metadata of the conversation cannot be read', async () => {
-    const answer = delayProjections(() => reply({ detail: 'No access' }, 403));
+    const answer = delayProjections(() => createServiceResponse({ detail: 'No access' }, 403));
     const loaded = cache.preload('c1');
     const failed = expect(loaded).rejects.toThrow('No access');
     await answer(projection(1, [turn('a', 1)]));

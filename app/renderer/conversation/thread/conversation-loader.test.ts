@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import { command, frame, projection, record, snapshot } from '../actor/actor-records-fixture';
 import { getConversationBootstrapCache } from './bootstrap-cache';
@@ -103,7 +103,7 @@ describe('opening a conversation', () => {
   });
 
   it('is retried until it succeeds', async () => {
-    answer = () => reply({ detail: 'Out of order' }, 500);
+    answer = () => createServiceResponse({ detail: 'Out of order' }, 500);
     open();
     await settle();
     expect(status).toMatchObject({ isLoading: false, error: 'Out of order' });
@@ -116,7 +116,7 @@ describe('opening a conversation', () => {
 
   it('uses the offline copy of this device as soon as it can be read', async () => {
     const copy = vi.spyOn(offlineReadCache, 'read').mockResolvedValue(undefined);
-    answer = () => reply({ detail: 'Out of order' }, 500);
+    answer = () => createServiceResponse({ detail: 'Out of order' }, 500);
     open();
     await settle();
     expect(status.error).toBe('Out of order');
@@ -155,7 +155,7 @@ describe('receiving realtime updates of a conversation', () => {
   it('loads the newest prompts if the requested revision is outdated', async () => {
     await openAt1();
     const change = { revision: 2, prevRevision: 1, commandIds: ['b'] };
-    answer = () => reply({ detail: 'Moved on' }, 409);
+    answer = () => createServiceResponse({ detail: 'Moved on' }, 409);
     loader.receiveSignal({ conversationId: 'c1', reason: 'publication_too_large', ...change });
     await settle();
     expect(String(sent[0])).toBe('command_ids=b&expected_revision=2');
@@ -167,7 +167,7 @@ describe('receiving realtime updates of a conversation', () => {
 
   it('tries again if missed changes could not be read', async () => {
     await openAt1();
-    answer = () => reply({ detail: 'Out of order' }, 500);
+    answer = () => createServiceResponse({ detail: 'Out of order' }, 500);
     loader.receiveProjection(frame(3, [turn('b', 2)]));
     await settle();
     expect([heldRevision(), status.error]).toEqual([1, null]);
@@ -215,7 +215,7 @@ describe("a conflict between the window's copy of a chat and the service", () =>
 
   it('is reported to the user until the chat can be loaded again', async () => {
     await openAt1();
-    answer = () => reply({}, 500);
+    answer = () => createServiceResponse({}, 500);
     loader.receiveProjection(frame(2, other()));
     await settle();
     expect(status.error).toMatch(/^Conversation state became inconsistent/);

@@ -22,7 +22,7 @@ let textShownAt = Number.NEGATIVE_INFINITY;
  * Must be called when new answer text is shown. Queued updates are then delayed, so that they aren't rendered in the
  * same frame.
  */
-export function postponeQueuedPageUpdates(): void {
+export function delayUpdatesForAnswerText(): void {
   textShownAt = performance.now();
 }
 

@@ -27,7 +27,7 @@ export const loadCommandsAtRevision = (
 
 interface LatestRead {
   projection: Promise<ActorProjection>;
-  isFresh: boolean;
+  requiresNewRequest: boolean;
   /** Whether this request has been sent. It has to wait until the previous one has ended. */
   hasStarted: boolean;
 }
@@ -39,7 +39,7 @@ interface LatestRead {
 export function createNewestTurnsLoader(
   conversationId: string,
   abortSignal: AbortSignal,
-): (isFresh: boolean) => Promise<ActorProjection> {
+): (requiresNewRequest: boolean) => Promise<ActorProjection> {
   const requestProjection = () =>
     withDeadline(
       (signal) =>
@@ -54,19 +54,19 @@ export function createNewestTurnsLoader(
     );
   let latestRead: LatestRead | null = null;
 
-  return (isFresh) => {
+  return (requiresNewRequest) => {
     let read: LatestRead;
     if (latestRead) {
-      const willBeFresh = latestRead.isFresh && !latestRead.hasStarted;
-      if (!isFresh || willBeFresh) return latestRead.projection;
+      const willBeFresh = latestRead.requiresNewRequest && !latestRead.hasStarted;
+      if (!requiresNewRequest || willBeFresh) return latestRead.projection;
       const start = () => {
         read.hasStarted = true;
         return requestProjection();
       };
       const projection = latestRead.projection.then(start, start);
-      read = { projection, isFresh, hasStarted: false };
+      read = { projection, requiresNewRequest, hasStarted: false };
     } else {
-      read = { projection: requestProjection(), isFresh, hasStarted: true };
+      read = { projection: requestProjection(), requiresNewRequest, hasStarted: true };
     }
     latestRead = read;
 

@@ -3,7 +3,7 @@ import { cleanup, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { projection } from '../actor/actor-records-fixture';
 import { getConversationBootstrapCache } from './bootstrap-cache';
 import { usePreloadTurns } from './use-preloaded-turns';
@@ -34,7 +34,7 @@ it('delays the opening of a chat until its newest turns are loaded, but not when
 });
 
 it.each([
-  ['cannot be read', () => reply({}, 500)],
+  ['cannot be read', () => createServiceResponse({}, 500)],
   ['take too long', () => new Promise(() => {})],
 ])('stops waiting if the newest turns %s', async (_what, answer) => {
   const { render, isKnown } = open(answer);

@@ -13,28 +13,28 @@ import type { AppSidebarProps } from '../../sidebar/app-sidebar-props';
 import { InviteJoinPage, type InviteJoinPageProps } from '../../sign-in/invite-page';
 import { LazySettingsPage } from '../loaded-settings-page';
 import { ActionSnackbar } from '../messages/action-snackbar';
-import { ConfirmRequestDialog } from '../messages/confirm-request-dialog';
+import { PendingConfirmationDialog } from '../messages/confirm-request-dialog';
 import type { ConfirmationService } from '../messages/confirmation';
 import { ProjectFolderUpdateNotices } from '../messages/merged-work-notices';
 import { WindowAlerts } from '../messages/window-alerts';
 import {
   type createAppDialogStores,
-  Notifications,
+  NotificationsDrawerContainer,
   SearchOverlay,
   type SearchOverlayProps,
-  SharingOverlay,
+  ShareProjectModalContainer,
 } from '../overlays';
 import { AppTopBar, type AppTopBarProps } from '../top-bar/app-top-bar';
 import { WorkspaceTabStrip, type WorkspaceTabStripProps } from '../top-bar/workspace-tab-strip';
 import { UpdatePill } from '../updates/update-pill';
 import type { UpdateStatusStore } from '../updates/update-status';
-import { useClearTextSelection } from '../use-clear-text-selection';
+import { useClearTextSelectionOnClick } from '../use-clear-text-selection';
 import {
   AppShellLayout,
   type SidebarVisibility,
   SidebarVisibilityContext,
 } from './app-shell-layout';
-import { Pausable, PersistentPage } from './persistent-page';
+import { KeepMountedPage, Pausable } from './persistent-page';
 import { WindowControls } from './window-controls';
 
 export interface AppLayoutProps {
@@ -109,7 +109,7 @@ export function AppLayout({
 }: AppLayoutProps) {
   const { isSettings, isHome, kept } = useKeptPages(activePage, chatSession);
   useRestorePreviousFocusWhenDone(!isHome);
-  useClearTextSelection();
+  useClearTextSelectionOnClick();
   const [navigationPlace, setNavigationPlace] = useState<HTMLElement | null>(null);
   const hasTabs = isReadingTabs || tabsProps.workspaceTabs.length > 0;
   const isBeginning = kept.home && onBeginFirstProject !== null;
@@ -119,7 +119,7 @@ export function AppLayout({
       shell={shell}
       historyControls={historyControls}
       update={<UpdatePill updates={updates} />}
-      notifications={<Notifications isOpen={overlays.notifications} />}
+      notifications={<NotificationsDrawerContainer isOpen={overlays.notifications} />}
     />
   );
 
@@ -131,11 +131,11 @@ export function AppLayout({
         sidebar={
           <>
             {kept.sidebar && (
-              <PersistentPage isShown={!isSettings}>
+              <KeepMountedPage isShown={!isSettings}>
                 <Pausable isPaused={isSettings}>
                   <AppSidebar {...sidebarProps} />
                 </Pausable>
-              </PersistentPage>
+              </KeepMountedPage>
             )}
             {isSettings && <div ref={setNavigationPlace} className="settings-sidebar" />}
           </>
@@ -151,7 +151,7 @@ export function AppLayout({
         }
       >
         {kept.home && (
-          <PersistentPage isShown={isHome}>
+          <KeepMountedPage isShown={isHome}>
             {isBeginning ? (
               <FirstProjectLanding
                 onCreateProject={() => onBeginFirstProject('new')}
@@ -168,7 +168,7 @@ export function AppLayout({
                 />,
               )
             )}
-          </PersistentPage>
+          </KeepMountedPage>
         )}
         {activePage === 'agents' && <AgentsPage />}
         {activePage === 'invite' && <InviteJoinPage {...inviteJoinProps} />}
@@ -176,8 +176,8 @@ export function AppLayout({
       </AppShellLayout>
       {!isHome && <PermissionPromptOverlay activeConversationId={null} />}
       <SearchOverlay {...searchProps} isOpen={overlays.search} />
-      <SharingOverlay project={overlays.sharedProject} onMutated={onAccessChanged} />
-      <ConfirmRequestDialog confirmation={confirmation} />
+      <ShareProjectModalContainer project={overlays.sharedProject} onMutated={onAccessChanged} />
+      <PendingConfirmationDialog confirmation={confirmation} />
       <WindowAlerts />
       <Toaster position="bottom-right" />
       <ActionSnackbar />

@@ -1,12 +1,12 @@
 import { render } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { PersistentPage } from './persistent-page';
+import { KeepMountedPage } from './persistent-page';
 
 it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'PersistentPage forces a new layout only if the browser still hides a page that should be visible again (visible: %s)',
+  'KeepMountedPage forces a new layout only if the browser still hides a page that should be visible again (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;
@@ -18,9 +18,9 @@ it.each([
     });
     vi.useFakeTimers();
     const pageOf = (isShown: boolean) => (
-      <PersistentPage isShown={isShown}>
+      <KeepMountedPage isShown={isShown}>
         <main />
-      </PersistentPage>
+      </KeepMountedPage>
     );
     const { container, rerender } = render(pageOf(false));
     vi.runAllTimers();

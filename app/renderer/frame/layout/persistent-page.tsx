@@ -18,7 +18,7 @@ function ensureVisible(page: HTMLElement): void {
  * Keeps a page mounted while another page covers it, so that its scroll position and entered text are preserved.
  * Updates of a hidden page have a low priority.
  */
-export function PersistentPage({ isShown, children }: { isShown: boolean; children: ReactNode }) {
+export function KeepMountedPage({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   const later = useDeferredValue(children);
   const page = useRef<HTMLDivElement>(null);
   useEffect(() => {

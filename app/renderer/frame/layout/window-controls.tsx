@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { AppChromeControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import { getPlatformSpecificLabels } from '../../services/platform/system-terms';
+import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
 import type { SidebarVisibility } from './app-shell-layout';
 
 const back = () => window.history.back();
@@ -23,7 +23,7 @@ export function WindowControls({
     <div className="chrome-cluster">
       <AppChromeControls
         {...shell}
-        collapseShortcut={getPlatformSpecificLabels().shortcut('B')}
+        collapseShortcut={getShortcutAndFolderLabels().shortcut('B')}
         onToggleCollapsed={shell.toggleCollapsed}
         {...historyControls}
         onNavigateBack={back}

@@ -5,7 +5,7 @@ import { useDelayDialogWhileTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
 /** Shows the open question of the confirmation service in a dialog. */
-export function ConfirmRequestDialog({ confirmation }: { confirmation: ConfirmationService }) {
+export function PendingConfirmationDialog({ confirmation }: { confirmation: ConfirmationService }) {
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
   const shown = useLastNonNullValue(open);

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { showAlert } from '../../services/show-alert';
-import { ConfirmRequestDialog } from './confirm-request-dialog';
+import { PendingConfirmationDialog } from './confirm-request-dialog';
 import { createConfirmationService } from './confirmation';
 import { WindowAlerts } from './window-alerts';
 
@@ -36,7 +36,7 @@ it.each([
     <>
       <textarea />
       <WindowAlerts />
-      <ConfirmRequestDialog confirmation={confirmation} />
+      <PendingConfirmationDialog confirmation={confirmation} />
     </>,
   );
   const field = screen.getByRole('textbox');

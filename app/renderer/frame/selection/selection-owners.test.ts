@@ -10,7 +10,11 @@ import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { draftSessionProjectId } from '../../services/navigation/chat-session-key';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
@@ -224,8 +228,8 @@ describe('the open chat', () => {
   it('is only removed if the user confirms it and the request succeeds', async () => {
     let refuses = true;
     stubCloudService(({ path }: SentRequest) => {
-      if (path.endsWith('/status')) return reply({}, 404);
-      return refuses ? reply({ detail: 'Not now' }, 500) : inA;
+      if (path.endsWith('/status')) return createServiceResponse({}, 404);
+      return refuses ? createServiceResponse({ detail: 'Not now' }, 500) : inA;
     });
     const actions = start();
     actions.selectConversation(inA);
@@ -241,7 +245,7 @@ describe('the open chat', () => {
   });
 
   it('is archived after the undo period, and stays open with an alert if that fails', async () => {
-    let answer: () => unknown = () => reply({ detail: 'Not now' }, 409);
+    let answer: () => unknown = () => createServiceResponse({ detail: 'Not now' }, 409);
     stubCloudService(() => answer());
     const messages: ActionSnackbarDetail[] = [];
     const note = ({ detail }: { detail: ActionSnackbarDetail }) => void messages.push(detail);
@@ -268,7 +272,7 @@ describe('the open chat', () => {
   });
 
   it('gets its old title back, and an alert is shown, if renaming fails', async () => {
-    stubCloudService(() => reply({ detail: 'Too long' }, 400));
+    stubCloudService(() => createServiceResponse({ detail: 'Too long' }, 400));
     const actions = start();
     actions.selectConversation(inA);
     await actions.renameActiveConversation('New');
@@ -300,7 +304,7 @@ describe('the application window', () => {
   ])(
     'after a report of lost access, closes the project only if a check confirms the loss (%s)',
     async (_, status, expected, words) => {
-      stubCloudService(() => reply({}, status));
+      stubCloudService(() => createServiceResponse({}, status));
       const actions = start();
       actions.selectProject(a);
       actions.selectConversation(inA);
@@ -311,7 +315,7 @@ describe('the application window', () => {
   );
 
   it("removes a project's other chats from the cache when access to the project is lost", async () => {
-    stubCloudService(() => reply({}, 403));
+    stubCloudService(() => createServiceResponse({}, 403));
     const actions = start();
     actions.selectConversation(inA);
     actions.selectConversation(inB);
@@ -327,7 +331,9 @@ describe('the application window', () => {
   });
 
   it('keeps the draft of a deleted chat only for collaborators, and moves it to a new chat', async () => {
-    stubCloudService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
+    stubCloudService(({ path }: SentRequest) =>
+      createServiceResponse({}, path.includes('/late') ? 404 : 200),
+    );
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
@@ -380,7 +386,7 @@ describe('the application window', () => {
   });
 
   it('shows no message for a project that the user has left', async () => {
-    stubCloudService(() => reply({}, 403));
+    stubCloudService(() => createServiceResponse({}, 403));
     start().selectProject(a);
     const { projectAccessChanged } = reconcile();
     const revoked = { projectId: 'a', action: 'revoked' };
@@ -396,7 +402,7 @@ describe('the application window', () => {
     const reconciled = reconcile().reconcileRequired();
     await vi.waitFor(() => expect(answers).toHaveLength(1));
     actions.selectConversation(inB);
-    for (const end of answers) end(reply({}, 404));
+    for (const end of answers) end(createServiceResponse({}, 404));
     await reconciled;
     expect(place()).toBe('– in-b /chat/in-b');
     expect(readCachedConversation(client, 'in-a')).toBeNull();
@@ -409,7 +415,7 @@ describe('the application window', () => {
     'reports lost access to %s even if the event about it was missed',
     async (_, projectStatus, lost) => {
       stubCloudService(({ path }: SentRequest) =>
-        reply({}, path.includes('/projects/') ? projectStatus : 403),
+        createServiceResponse({}, path.includes('/projects/') ? projectStatus : 403),
       );
       const actions = start();
       actions.selectProject(a);
@@ -421,7 +427,7 @@ describe('the application window', () => {
   );
 
   it("says that the user's own chat or project was removed on another computer", async () => {
-    stubCloudService(() => reply({}, 403));
+    stubCloudService(() => createServiceResponse({}, 403));
     const actions = start();
     actions.selectProject({ ...a, access_role: 'owner' });
     const { conversationAccessChanged, projectAccessChanged } = reconcile();
@@ -484,7 +490,7 @@ describe('the application window', () => {
 
   it('stops the previews of archived and deleted chats if the events about them were missed', async () => {
     const { bridge } = stubCloudService(({ path }) =>
-      path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
+      path.endsWith('/gone') ? createServiceResponse({}, 404) : { status: path.split('/').at(-1) },
     );
     const { listBusyConversations, restConversation } = BROWSER_WORKSPACE_IPC;
     const conversationIds = ['active', 'archived', 'long archived', 'gone'];
@@ -505,9 +511,9 @@ describe('the application window', () => {
     const { projectAccessChanged } = reconcile();
     let lost = Promise.resolve();
     stubCloudService(({ method }) => {
-      if (method !== 'DELETE') return reply({}, 403);
+      if (method !== 'DELETE') return createServiceResponse({}, 403);
       lost = projectAccessChanged({ projectId: 'own', action: 'revoked' });
-      return reply({});
+      return createServiceResponse({});
     });
     await cloudApi.deleteProject('own');
     await lost;
@@ -522,7 +528,7 @@ describe('the application window', () => {
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
       }
-      return reply({});
+      return createServiceResponse({});
     });
     await actions.deleteActiveConversation();
     expect([place(), told]).toEqual(['– – /', []]);
@@ -550,7 +556,9 @@ describe('project tabs', () => {
     let status = 500;
     stubCloudService(({ path }: SentRequest) => {
       const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
-      return id === 'gone' ? reply({}, 404) : reply(project(id), status);
+      return id === 'gone'
+        ? createServiceResponse({}, 404)
+        : createServiceResponse(project(id), status);
     });
     const first = open();
     await first.restore();
@@ -569,7 +577,7 @@ describe('project tabs', () => {
     save('a', 'b', 'c');
     stubCloudService(({ path }: SentRequest) => {
       const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
-      return reply(project(id), id === 'b' ? 200 : 500);
+      return createServiceResponse(project(id), id === 'b' ? 200 : 500);
     });
     const tabs = open();
     await tabs.restore();

@@ -4,8 +4,8 @@ import { parseAppRoute } from '../../services/navigation/app-route';
 import {
   getSelectionAfterConversationCreation,
   getSelectionAfterProjectListChange,
+  getSelectionForChatPage,
   getSelectionForConversation,
-  getSelectionForOpenChat,
   getSelectionForPage,
   getSelectionForProject,
   getSelectionForProjectConversation,
@@ -75,7 +75,7 @@ describe('a selection step', () => {
     ],
     [
       'returns from the settings to the chat',
-      getSelectionForOpenChat(inSettings),
+      getSelectionForChatPage(inSettings),
       'home a c1 conversation:c1 /chat/c1',
     ],
     [

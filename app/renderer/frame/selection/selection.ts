@@ -88,7 +88,7 @@ export const getSelectionForPage = (
 });
 
 /** Returns to the open chat from another page, such as the settings. */
-export const getSelectionForOpenChat = (selection: SelectedChatAndProject): SelectionChange => ({
+export const getSelectionForChatPage = (selection: SelectedChatAndProject): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
 });
@@ -105,7 +105,7 @@ export function getSelectionAfterBackOrForward(
   const wasOnOtherPage = page !== 'home' && newRoute.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
   return wasOnOtherPage && hasBecomeConversation && !newRoute.conversationId
-    ? { ...getSelectionForOpenChat(selection), isPlaceGone: true }
+    ? { ...getSelectionForChatPage(selection), isPlaceGone: true }
     : { selection: getSelectionForRoute(selection, newRoute) };
 }
 

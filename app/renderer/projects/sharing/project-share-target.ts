@@ -55,10 +55,10 @@ function projectRoster(
  * Returns the explanations in the share dialog. They depend on the service's address, because other people can't reach
  * a service that runs on this computer.
  */
-export const getShareHintsForService = (
-  serviceAddress: string,
+export const getShareDialogHints = (
+  cloudServiceUrl: string,
 ): Pick<ShareTarget, 'hint' | 'linkHint' | 'emptyHint'> =>
-  isLoopbackUrl(serviceAddress)
+  isLoopbackUrl(cloudServiceUrl)
     ? {
         hint: `Only people with a Vostrel account on this computer can join. ${AGENTS_RUN_ON_YOUR_COMPUTER} People on other computers can clone the project from GitHub and import it into Vostrel there.`,
         linkHint: null,
@@ -73,7 +73,7 @@ export const getShareHintsForService = (
 
 export const createProjectShareTarget = ({ id }: Project): ShareTarget => ({
   heading: 'Share project',
-  ...getShareHintsForService(API_BASE_URL),
+  ...getShareDialogHints(API_BASE_URL),
   async read() {
     const state = await cloudApi.getProjectMembershipState(id);
     return { roster: projectRoster(id, state), link: projectLink(id) };

@@ -7,11 +7,7 @@ import {
   createChatShareTarget,
   inviteSendFailureText,
 } from './chat-share-target';
-import {
-  createProjectShareTarget,
-  getShareHintsForService,
-  projectLink,
-} from './project-share-target';
+import { createProjectShareTarget, getShareDialogHints, projectLink } from './project-share-target';
 import {
   addRecipients,
   joinRecipientList,
@@ -63,7 +59,7 @@ it.each([
   ],
   ['https://api.example.com', /^Invitees receive an email/, true],
 ])('explains who can accept an invitation from the service at %s', (address, hint, hasLink) => {
-  const hints = getShareHintsForService(address);
+  const hints = getShareDialogHints(address);
   expect(hints.hint).toMatch(hint);
   expect(hints.hint).toContain('run on your computer and use your AI accounts.');
   expect(hints.linkHint !== null).toBe(hasLink);

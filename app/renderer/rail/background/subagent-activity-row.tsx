@@ -46,7 +46,7 @@ function RunMeta({ run, modelCatalog }: RunMetaProps) {
   );
 }
 
-export const StopErrorBanner = ({ error, onRetry }: { error: string; onRetry(): void }) => (
+export const SubagentStopErrorBanner = ({ error, onRetry }: { error: string; onRetry(): void }) => (
   <ErrorBanner title={error} action={{ label: 'Retry', onClick: onRetry }} />
 );
 
@@ -82,7 +82,7 @@ export function SubagentActivityRow({
       open={{ onOpen, disabled: !childId, prefetch: () => childId && onPrefetch(childId) }}
       stop={stop && { pending, action: stop }}
     >
-      {error && stop && <StopErrorBanner error={error} onRetry={stop} />}
+      {error && stop && <SubagentStopErrorBanner error={error} onRetry={stop} />}
     </BackgroundActivityRow>
   );
 }

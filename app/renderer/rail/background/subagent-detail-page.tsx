@@ -1,7 +1,7 @@
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import { getSubagentTitle } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';
-import { StopErrorBanner } from './subagent-activity-row';
+import { SubagentStopErrorBanner } from './subagent-activity-row';
 import { SubagentTranscript } from './subagent-transcript';
 import { useStopDelegatedAgent } from './use-stop-delegated-agent';
 
@@ -20,7 +20,7 @@ export function SubagentDetailPage({ run, onBack }: SubagentDetailPageProps) {
       stop={stop && { pending, action: stop }}
       onBack={onBack}
     >
-      {error && stop && <StopErrorBanner error={error} onRetry={stop} />}
+      {error && stop && <SubagentStopErrorBanner error={error} onRetry={stop} />}
       <SubagentTranscript run={run} />
     </BackgroundActivityPage>
   );

@@ -3,7 +3,7 @@ import {
   parseArchivedTask,
   parseTask,
   parseTaskList,
-  parseTaskUpdatesFromPullRequests,
+  parseTaskReconciliation,
 } from './parse-tasks';
 import { createServiceTask } from './task-fixture';
 
@@ -54,19 +54,19 @@ it.each([
   ['an array instead of an archived task', parseArchivedTask, [], `${INVALID} response.`],
   [
     'an array instead of a reconciliation',
-    parseTaskUpdatesFromPullRequests,
+    parseTaskReconciliation,
     [],
     `${INVALID} reconciliation response.`,
   ],
   [
     'a reconciliation without results',
-    parseTaskUpdatesFromPullRequests,
+    parseTaskReconciliation,
     {},
     'The Tasks service returned invalid reconciliation results.',
   ],
   [
     'a reconciliation result with an unknown target status',
-    parseTaskUpdatesFromPullRequests,
+    parseTaskReconciliation,
     { results: [{ task_id: 'a', outcome: 'moved', to_status: 'gone' }] },
     'The Tasks service returned an unknown target Task status.',
   ],

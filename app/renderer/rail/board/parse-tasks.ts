@@ -101,7 +101,7 @@ function parseReconciliationResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseTaskUpdatesFromPullRequests(response: unknown): {
+export function parseTaskReconciliation(response: unknown): {
   committed: boolean;
   results: TaskReconciliationResult[];
 } {

@@ -1,6 +1,6 @@
 import { DESKTOP_PLATFORM, platformService } from '../../services/platform/platform-service';
 import type { Task } from './task';
-import { getPullRequestsKey, taskPullRequestReferences } from './task-pull-requests';
+import { getPullRequestsFingerprint, taskPullRequestReferences } from './task-pull-requests';
 import { tasksApi } from './tasks-api';
 
 const PAUSE_MS = 500;
@@ -61,7 +61,7 @@ export class PullRequestWatch {
       return;
     }
     const references = taskPullRequestReferences(this.tasks.read());
-    const key = references.length > 0 ? getPullRequestsKey(references) : null;
+    const key = references.length > 0 ? getPullRequestsFingerprint(references) : null;
     if (!key) this.seenKey = null;
     if (!key || (!isForced && key === this.seenKey)) return;
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, Input, Textarea } from '../../kit';
-import { protectNewFieldFromDoubleClick } from '../../kit/ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from '../../kit/ignore-second-press';
 import type { Task, TaskPatch } from './task';
 import { taskDrafts } from './task-drafts';
 import {
@@ -45,7 +45,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
     const focusedField = field === 'description' ? descriptionField.current : titleField.current;
     focusedField?.focus();
     focusedField?.setSelectionRange(focusedField.value.length, focusedField.value.length);
-    return protectNewFieldFromDoubleClick(focusedField);
+    return keepFieldFocusedOnDoubleClick(focusedField);
   }, [field]);
 
   const type = (into: TaskField, text: string) => {

@@ -1,4 +1,8 @@
-import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
+import {
+  createServiceResponse,
+  type SentRequest,
+  stubCloudService,
+} from '../../services/cloud/service-fixture';
 
 export interface ServiceTask {
   id: string;
@@ -45,10 +49,10 @@ export function stubTasksService(...tasks: ServiceTask[]) {
       target_status?: string;
     };
     const task = board.tasks.find(({ id }) => path.includes(`/tasks/${id}`));
-    if (!task) return reply({ error: { message: 'Task not found.' } }, 404);
+    if (!task) return createServiceResponse({ error: { message: 'Task not found.' } }, 404);
     if (task.version !== expected_version) {
       const message = 'This task has changed. Check it, then try again.';
-      return reply({ error: { message } }, 409);
+      return createServiceResponse({ error: { message } }, 409);
     }
     Object.assign(task, patch, target_status && { status: target_status });
     task.version += 1;

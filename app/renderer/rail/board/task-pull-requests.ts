@@ -27,7 +27,7 @@ export function taskPullRequestReferences(
 /**
  * Returns a key that only changes if the tasks or their pull requests do, so that the same state isn't checked twice.
  */
-export const getPullRequestsKey = (
+export const getPullRequestsFingerprint = (
   references: readonly TaskPullRequestObservationQuery[],
 ): string =>
   JSON.stringify(

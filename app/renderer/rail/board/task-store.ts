@@ -8,7 +8,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { PullRequestWatch } from './pull-request-watch';
 import {
   byStatus,
-  replaceTasks,
+  replaceChangedTasks,
   reuseUnchangedTasks,
   sortTasks,
   type Task,
@@ -93,7 +93,8 @@ export class TaskStore {
         ? new PullRequestWatch({
             projectId,
             read: () => this.getState().tasks,
-            take: (changedTasks) => this.show(replaceTasks(this.getState().tasks, changedTasks)),
+            take: (changedTasks) =>
+              this.show(replaceChangedTasks(this.getState().tasks, changedTasks)),
           })
         : null;
     if (!isOtherProject) {
@@ -233,7 +234,7 @@ export class TaskStore {
     if (hadError || visit.loads.current()) void this.load(true);
   }
 
-  private replace = (task: Task) => replaceTasks(this.getState().tasks, [task]);
+  private replace = (task: Task) => replaceChangedTasks(this.getState().tasks, [task]);
 
   private show(tasks: readonly Task[], otherChanges: Partial<TaskBoardState> = {}): void {
     this.set({ tasks, byStatus: byStatus(tasks), ...otherChanges });

@@ -72,7 +72,10 @@ export const reuseUnchangedTasks = (
 };
 
 /** Replaces tasks on the board with their changed versions, and sorts them. */
-export const replaceTasks = (tasks: readonly Task[], changed: readonly Task[]): readonly Task[] => {
-  const changedById = new Map(changed.map((task) => [task.id, task]));
+export const replaceChangedTasks = (
+  tasks: readonly Task[],
+  changedTasks: readonly Task[],
+): readonly Task[] => {
+  const changedById = new Map(changedTasks.map((task) => [task.id, task]));
   return sortTasks(tasks.map((task) => changedById.get(task.id) ?? task));
 };

@@ -10,17 +10,17 @@ const HOW_TO_MARK =
 let wasExplained = false;
 
 interface AnnotateButtonProps {
-  marking: PageAnnotationControl;
+  annotationControl: PageAnnotationControl;
   workspaceId: string | undefined;
   /** Undefined if the tab shows nothing that could be annotated. */
   tabId: string | undefined;
 }
 
 /** Lets the user annotate parts of the page with comments for the agent. */
-export function AnnotateButton({ marking, workspaceId, tabId }: AnnotateButtonProps) {
+export function AnnotateButton({ annotationControl, workspaceId, tabId }: AnnotateButtonProps) {
   const isMarking = useSyncExternalStore(
-    marking.phase.subscribe,
-    () => marking.phase.getSnapshot() !== 'idle',
+    annotationControl.phase.subscribe,
+    () => annotationControl.phase.getSnapshot() !== 'idle',
   );
   return (
     <BrowserBarButton
@@ -31,7 +31,7 @@ export function AnnotateButton({ marking, workspaceId, tabId }: AnnotateButtonPr
         if (!workspaceId || !tabId) return;
         if (!wasExplained) toast(HOW_TO_MARK);
         wasExplained = true;
-        marking.toggle(workspaceId, tabId);
+        annotationControl.toggle(workspaceId, tabId);
       }}
     >
       <Icon icon={MessageSquarePlus} />

@@ -1,4 +1,4 @@
-import { findErrorReason } from '../../../../base/common/error-reason';
+import { findErrorInProgramOutput } from '../../../../base/common/error-reason';
 import {
   PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
@@ -49,7 +49,7 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
     };
   }
   if (lastError.startsWith(PREVIEW_ENDED_EARLY)) {
-    const printed = findErrorReason(log) ?? lastLine;
+    const printed = findErrorInProgramOutput(log) ?? lastLine;
     return { reason: 'The project’s app stopped while it was starting.', printed };
   }
   return { reason: lastError };
@@ -61,7 +61,7 @@ interface PreviewStartPageProps {
   /**
    * Whether the chat's preview isn't available here, because the chat works on another computer or for another account.
    */
-  isPreviewUnavailableHere: boolean;
+  isPreviewUnavailableForChat: boolean;
   trackRequest: ReturnType<typeof useBrowserTabActionStatus>['trackRequest'];
   onAskAgent(prompt: string): void;
 }
@@ -72,7 +72,7 @@ interface PreviewStartPageProps {
  */
 export function PreviewStartPage({
   isProjectAppUrl,
-  isPreviewUnavailableHere,
+  isPreviewUnavailableForChat,
   trackRequest,
   onAskAgent,
 }: PreviewStartPageProps) {
@@ -107,7 +107,7 @@ export function PreviewStartPage({
       />
     );
   }
-  if (isPreviewUnavailableHere) {
+  if (isPreviewUnavailableForChat) {
     return (
       <EmptyState
         {...blank}

@@ -12,9 +12,9 @@ import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
 import { SignInAgainNotice } from './moved-pages-notice';
-import { BlockedPageRequestBanner } from './refused-request-banner';
+import { BlockedBrowserFeatureBanner } from './refused-request-banner';
 import { useBrowserTabActionStatus } from './use-tab-request';
-import { WrongPreviewNotice } from './wrong-preview-notice';
+import { PreviewPortConflictNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
@@ -88,7 +88,7 @@ export function BrowserWorkspacePanel({
       >
         {pageMarking && (
           <AnnotateButton
-            marking={pageMarking}
+            annotationControl={pageMarking}
             workspaceId={workspaceId}
             tabId={isPage && canShowPage(tab) ? tab.tabId : undefined}
           />
@@ -97,10 +97,10 @@ export function BrowserWorkspacePanel({
       {request.error && request.error !== tab?.loadErrorMessage && (
         <ErrorBanner title={request.error} />
       )}
-      {tab && <BlockedPageRequestBanner key={tab.tabId} tab={tab} />}
+      {tab && <BlockedBrowserFeatureBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
       {isPage && <SignInAgainNotice />}
-      {isPage && <WrongPreviewNotice url={tab.url} trackRequest={request.trackRequest} />}
+      {isPage && <PreviewPortConflictNotice url={tab.url} trackRequest={request.trackRequest} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (
@@ -116,7 +116,7 @@ export function BrowserWorkspacePanel({
           (!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting))) && (
           <PreviewStartPage
             isProjectAppUrl={isPreviewAway}
-            isPreviewUnavailableHere={isElsewhere}
+            isPreviewUnavailableForChat={isElsewhere}
             trackRequest={request.trackRequest}
             onAskAgent={onAskAgent}
           />

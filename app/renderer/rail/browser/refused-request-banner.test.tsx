@@ -5,7 +5,7 @@ import type {
   RefusedPageRequest,
 } from '../../../features/browser-workspace/contract/browser-workspace';
 import { PlatformProvider } from '../../services/platform/platform-provider';
-import { BlockedPageRequestBanner } from './refused-request-banner';
+import { BlockedBrowserFeatureBanner } from './refused-request-banner';
 
 const PAGE = 'https://example.com/files';
 
@@ -32,7 +32,7 @@ it.each<[string, RefusedPageRequest, address: string]>([
   const openExternal = vi.fn();
   const at = (url: string) => (
     <PlatformProvider service={{ openExternal } as never}>
-      <BlockedPageRequestBanner tab={{ tabId: 'a', url } as BrowserTab} />
+      <BlockedBrowserFeatureBanner tab={{ tabId: 'a', url } as BrowserTab} />
     </PlatformProvider>
   );
   const { rerender } = render(at(PAGE));

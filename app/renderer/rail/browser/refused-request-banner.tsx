@@ -13,7 +13,7 @@ import { usePlatform } from '../../services/platform/platform-provider';
  * Shows why the built-in browser has refused a page's request, such as access to the camera, and offers to open the
  * page in the system browser.
  */
-export function BlockedPageRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab }) {
+export function BlockedBrowserFeatureBanner({ tab: { tabId, url } }: { tab: BrowserTab }) {
   const { openExternal } = usePlatform();
   const [refusedRequest, setRefusedRequest] = useState<RefusedPageRequest | null>(null);
   const [page, setPage] = useState(url);

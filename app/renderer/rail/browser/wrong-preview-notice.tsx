@@ -8,7 +8,7 @@ import { getPreviewUrl, isStoppedPreview } from './browser-workspace-controller'
 import { isSameSite } from './same-site';
 import type { useBrowserTabActionStatus } from './use-tab-request';
 
-interface WrongPreviewNoticeProps {
+interface PreviewPortConflictNoticeProps {
   /** The URL of the page on screen. */
   url: string;
   trackRequest: ReturnType<typeof useBrowserTabActionStatus>['trackRequest'];
@@ -18,7 +18,7 @@ interface WrongPreviewNoticeProps {
  * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview uses
  * its port.
  */
-export function WrongPreviewNotice({ url, trackRequest }: WrongPreviewNoticeProps) {
+export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConflictNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;

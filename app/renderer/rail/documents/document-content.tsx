@@ -5,7 +5,7 @@ import { showAlert } from '../../services/show-alert';
 import { scrollToHeading } from '../../transcript/markdown/heading-id';
 import { MarkdownContent } from '../../transcript/markdown/markdown-content';
 import { useFileTabs } from '../files/file-tabs-context';
-import { DocumentPicture } from './document-picture';
+import { MarkdownProjectImage } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
@@ -43,7 +43,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
         enableHeadingIds
         documentBasePath={path}
         projectPath={place?.projectPath ?? undefined}
-        Picture={DocumentPicture}
+        Picture={MarkdownProjectImage}
         onOpenDocument={owner.openDocument}
         onOpenFile={openFile}
       />

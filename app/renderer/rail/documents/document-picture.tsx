@@ -8,19 +8,19 @@ import { getProjectFile } from './opened-file';
 import { useFileBytes } from './use-file-bytes';
 import { useObjectUrl } from './use-object-url';
 
-interface DocumentPictureProps {
+interface MarkdownProjectImageProps {
   /** The path of the image, relative to the project folder. */
   path: string;
   alt: string;
 }
 
 /** An image from the project, as part of a Markdown document. */
-export function DocumentPicture(props: DocumentPictureProps) {
+export function MarkdownProjectImage(props: MarkdownProjectImageProps) {
   const { place } = useFileTabs();
   return place && <PictureAt key={props.path} {...props} place={place} />;
 }
 
-function PictureAt({ path, alt, place }: DocumentPictureProps & { place: FilePlace }) {
+function PictureAt({ path, alt, place }: MarkdownProjectImageProps & { place: FilePlace }) {
   const platform = usePlatform();
   const file = useMemo(() => getProjectFile(platform, place, path), [platform, place, path]);
   const { bytes, failure } = useFileBytes(file, 0);

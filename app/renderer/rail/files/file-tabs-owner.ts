@@ -16,9 +16,9 @@ import {
   closeFileTab,
   type FilePlace,
   getVisibleFileTabs,
+  markFileTabsForReload,
   noFileTabs,
   openFileTab,
-  refreshFileTabs,
   removeFileTabs,
   selectFileTab,
   switchFileTabsToChat,
@@ -69,7 +69,7 @@ export class FileTabsOwner implements FileViewer {
   openWireframe: FileViewer['openWireframe'] = (wireframe) =>
     Boolean(wireframe.path) && this.openInProject((scope) => createWireframeTab(scope, wireframe));
 
-  refreshProjectFiles = () => this.state.publish(refreshFileTabs);
+  refreshProjectFiles = () => this.state.publish(markFileTabsForReload);
   select = (id: string) => this.state.publish((state) => selectFileTab(state, id));
   close = (id: string) => this.state.publish((state) => closeFileTab(state, id));
 

@@ -79,7 +79,7 @@ export function closeFileTab(state: FileTabs, id: string): FileTabs {
   return wasActive && successor ? selectFileTab(remaining, successor.id) : remaining;
 }
 
-export function refreshFileTabs(state: FileTabs): FileTabs {
+export function markFileTabsForReload(state: FileTabs): FileTabs {
   const isHere = ({ scope }: FileTab) => scope === state.place?.scopeKey;
   if (!state.tabs.some(isHere)) return state;
   const refresh = (tab: FileTab) => ({ ...tab, refreshToken: tab.refreshToken + 1 });

@@ -12,23 +12,23 @@ export type ShownTool = RightRailTabInstance & { tool: RightRailTabDefinition };
 
 interface PanelHeaderProps {
   tabs: PanelTabs;
-  shown: readonly ShownTool[];
+  shownTools: readonly ShownTool[];
   /** Null while the user is choosing a tool for a new tab. */
   activeInstanceId: string | null;
   isFullscreen: boolean;
-  onPickTool(): void;
-  onClosePicker(): void;
+  onOpenToolPicker(): void;
+  onCloseToolPicker(): void;
   onSelect(instanceId: string): void;
 }
 
 /** The panel's tabs, and the button for full screen. */
 export function PanelHeader({
   tabs,
-  shown,
+  shownTools,
   activeInstanceId,
   isFullscreen,
-  onPickTool,
-  onClosePicker,
+  onOpenToolPicker,
+  onCloseToolPicker,
   onSelect,
 }: PanelHeaderProps) {
   const { setFullscreen } = tabs.rail;
@@ -48,7 +48,7 @@ export function PanelHeader({
               icon={PlusIcon}
               isActive
               onSelect={() => {}}
-              onClose={onClosePicker}
+              onClose={onCloseToolPicker}
             />
           )
         }
@@ -60,7 +60,7 @@ export function PanelHeader({
                 size="icon-sm"
                 aria-label="Open side panel tab"
                 className="icon-button"
-                onClick={onPickTool}
+                onClick={onOpenToolPicker}
               >
                 <Icon icon={Plus} />
               </Button>
@@ -68,7 +68,7 @@ export function PanelHeader({
           )
         }
       >
-        {shown.map(({ instanceId, browserTabId, tool }) => {
+        {shownTools.map(({ instanceId, browserTabId, tool }) => {
           const tab = {
             instanceId,
             label: tool.tabLabel ?? tool.label,

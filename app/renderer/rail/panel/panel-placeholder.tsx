@@ -6,7 +6,7 @@ import './chat-page-layout.css';
 import './right-rail-panel.css';
 
 /** Reserves the space of the side panel while its chat is still loading. */
-export function SidePanelPlaceholder({
+export function ReserveSidePanelSpace({
   panelStore,
   children,
 }: {

@@ -18,7 +18,7 @@ import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import { PanelHeader } from './panel-header';
 import { PANEL_WIDTH_PROPERTY, PanelResizeHandle } from './panel-resize-handle';
-import { ToolFrame, type ToolInputs } from './tool-frame';
+import { RightRailTabContent, type ToolInputs } from './tool-frame';
 import { ToolPicker } from './tool-picker';
 import './right-rail-panel.css';
 
@@ -132,14 +132,14 @@ export const RightRailPanel = memo(function RightRailPanel({
         />
         <PanelHeader
           tabs={panelTabs}
-          shown={shownTabs}
+          shownTools={shownTabs}
           activeInstanceId={isPicking ? null : active.instanceId}
           isFullscreen={isFullscreen}
-          onPickTool={() => {
+          onOpenToolPicker={() => {
             needsFocus.current = true;
             setIsPickerOpen(true);
           }}
-          onClosePicker={closePicker}
+          onCloseToolPicker={closePicker}
           onSelect={select}
         />
         {isPicking && (
@@ -156,7 +156,7 @@ export const RightRailPanel = memo(function RightRailPanel({
             {isLoading ? (
               <PanelSkeleton label={`Loading ${active.tool.label}`} />
             ) : (
-              <ToolFrame
+              <RightRailTabContent
                 key={active.instanceId}
                 tool={active.tool}
                 inputs={{

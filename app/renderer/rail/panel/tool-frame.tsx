@@ -6,7 +6,7 @@ import type { RightRailTabDefinition } from '../right-rail-tabs';
 export type ToolInputs = Omit<RightRailBodyProps, 'onHeaderActionsChange'>;
 
 /** Shows a tool of the panel. If the tool has buttons for the panel's header, they appear above it. */
-export function ToolFrame({
+export function RightRailTabContent({
   tool: { label, Body },
   inputs,
 }: {

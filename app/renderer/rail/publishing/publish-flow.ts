@@ -9,7 +9,7 @@ import { parseStoredRecord } from '../../services/navigation/window-storage';
 import { showAlert } from '../../services/show-alert';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
-import { getLostFilesWarning } from './run-texts';
+import { describeFilesLostOnPublish } from './run-texts';
 
 export interface WorkToPublish {
   projectId: string;
@@ -124,7 +124,7 @@ function createQuestion(
     plan && describeCommit(plan),
     `${describeMerge(mergesInto, plan?.takesAlong)} ${WILL_BE_PUBLISHED}`.trim(),
     plan?.isApp === false && describeUncertainBuild(mergesInto, plan),
-    getLostFilesWarning(lostFileNames),
+    describeFilesLostOnPublish(lostFileNames),
   ]
     .filter(Boolean)
     .join('\n\n');

@@ -12,7 +12,7 @@ import {
   PublishFailureBanner,
   UnverifiedPublishBanner,
 } from './publish-notices';
-import { PublishedAddress } from './published-address';
+import { PublishedAppAddress } from './published-address';
 import type { Publishing } from './publishing-context';
 import { type PublishingActivity, VERSION_IN_PROGRESS } from './run-texts';
 import { FilesFromEarlierDeployments } from './saved-files';
@@ -129,7 +129,7 @@ export function PublishOverview({
         />
       )}
       {(live || context.isPublishUnderWay) && (
-        <PublishedAddress run={live} context={context} {...handlers} />
+        <PublishedAppAddress run={live} context={context} {...handlers} />
       )}
       <section aria-label="Published versions">
         <h3 className="publish-panel__heading">

@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RightRailBodyProps } from '../../screen-interfaces';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
 import { PublishPanel } from './publish-panel';
@@ -159,7 +159,7 @@ it('“Unpublish” asks for confirmation, and shows an error if the app can’t
   let isRefused = true;
   const { lines } = await show((path) => {
     if (!path.endsWith('/undeploy')) return null;
-    if (isRefused) return reply({ detail: 'The disk is full.' }, 507);
+    if (isRefused) return createServiceResponse({ detail: 'The disk is full.' }, 507);
     const updated_at = '2026-05-01T11:00:00Z';
     runs = [run('r1', { ...live, deployed: false, saved_files, updated_at })];
     return runs[0];
@@ -196,10 +196,10 @@ it('the dialog for canceling a deployment closes if the deployment goes live in 
   runs = [building];
   let isListed = true;
   const { deployments, lines } = await show((path) => {
-    if (!isListed && path.startsWith('/deployments?')) return reply({}, 503);
+    if (!isListed && path.startsWith('/deployments?')) return createServiceResponse({}, 503);
     if (!path.endsWith('/cancel')) return null;
     isListed = false;
-    return reply({ detail: 'This publish has already ended.' }, 409);
+    return createServiceResponse({ detail: 'This publish has already ended.' }, 409);
   });
   const ask = async () => {
     await userEvent.click(screen.getByRole('button', { name: /^More actions for r1/ }));

@@ -10,7 +10,7 @@ const NO_PREVIEW =
   'Your app’s address is being prepared. Preview will be available when it is ready.';
 
 /** The address of the published app. During the first publish, it says that the address is being prepared. */
-export function PublishedAddress({
+export function PublishedAppAddress({
   run,
   context,
   onOpenPreview,

@@ -71,7 +71,7 @@ export function getUnpublishDisabledReason(
 const MAX_NAMES = 5;
 
 /** Returns a warning for apps that save files next to their code. Each new version starts without these files. */
-export function getLostFilesWarning(fileNames: readonly string[]): string {
+export function describeFilesLostOnPublish(fileNames: readonly string[]): string {
   if (fileNames.length === 0) return '';
   const unnamedCount = fileNames.length - MAX_NAMES;
   const others = unnamedCount > 0 ? ` and ${unnamedCount} more` : '';

@@ -12,7 +12,7 @@ const VERIFICATION_FAILED = 'Could not verify GitHub publishing access.';
 /**
  * Returns what is missing for publishing a project from GitHub, and a function that asks the user for authorization.
  */
-export function useGitHubPublishing(isOnGitHub: boolean) {
+export function useGitHubPublishing(isProjectOnGitHub: boolean) {
   const [missing, setMissing] = useState<GitHubIntegrationStatus['publishing']>();
   const [isAuthorizing, setIsAuthorizing] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -28,7 +28,7 @@ export function useGitHubPublishing(isOnGitHub: boolean) {
   }, []);
 
   useEffect(() => {
-    if (!isOnGitHub) return;
+    if (!isProjectOnGitHub) return;
     let stop = () => {};
     let isLeft = false;
     void deploymentsApi.capabilities().then(({ isGitHubAppRequired }) => {
@@ -47,7 +47,7 @@ export function useGitHubPublishing(isOnGitHub: boolean) {
       latestRequest.current = {};
       stop();
     };
-  }, [isOnGitHub, read]);
+  }, [isProjectOnGitHub, read]);
 
   async function authorize(): Promise<void> {
     if (isAuthorizing) return;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
-  createWindowSettingsScript,
+  createScriptThatDefinesWindowSettings,
   WINDOW_SETTINGS_GLOBAL,
 } from '../../../shared/window-settings';
 import { getAnalyticsScreen } from './screen';
@@ -23,7 +23,7 @@ const ON = {
 /** Loads the analytics module as in a build with these environment variables. */
 async function load(env: Record<string, string>) {
   vi.resetModules();
-  const [, settings = ''] = /= (.*);/.exec(createWindowSettingsScript(env)) ?? [];
+  const [, settings = ''] = /= (.*);/.exec(createScriptThatDefinesWindowSettings(env)) ?? [];
   vi.stubGlobal(WINDOW_SETTINGS_GLOBAL, JSON.parse(settings));
   const analytics = await import('./analytics');
   analytics.initAnalytics();

@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import {
-  createWindowSettingsScript,
+  createScriptThatDefinesWindowSettings,
   WINDOW_SETTINGS_GLOBAL,
 } from '../../../shared/window-settings';
 import { AppShellLayout } from '../../frame/layout/app-shell-layout';
@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 it('session recordings leave out the sidebar, the tabs and the dialogs', async () => {
-  const script = createWindowSettingsScript({
+  const script = createScriptThatDefinesWindowSettings({
     VOSTREL_ANALYTICS_ENABLED: 'true',
     VOSTREL_APP_ENVIRONMENT: 'production',
     VOSTREL_ANALYTICS_HOST: 'https://stats.example',

@@ -6,7 +6,7 @@ const deletedIds = new Set<string>();
  * Deletes a chat or project, and remembers its ID. The service reports a deleted item in the same way as one to which
  * the user has lost access, and the ID lets the window tell them apart.
  */
-export async function deleteAndRecordId(
+export async function deleteChatOrProject(
   chatOrProjectId: string,
   requestDeletion: () => Promise<void>,
 ): Promise<void> {

@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { offlineReadCache } from '../session/offline-read-store';
 import type { ActorCommand } from './actors/actor-records';
 import { cloudApi } from './cloud-api';
-import { reply, type SentRequest, stubCloudService } from './service-fixture';
+import { createServiceResponse, type SentRequest, stubCloudService } from './service-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -16,7 +16,11 @@ describe('cloudApi.createProject', () => {
       { name: 'Till', project_origin: 'new' },
     ],
     ['no origin if the service doesn’t support it', { project_origin: 'yes' }, { name: 'Till' }],
-    ['no origin if the service is too old to report that', reply({}, 405), { name: 'Till' }],
+    [
+      'no origin if the service is too old to report that',
+      createServiceResponse({}, 405),
+      { name: 'Till' },
+    ],
   ])('sends %s', async (_case, capabilities, body) => {
     const { sent } = stubCloudService(({ path }) =>
       path === '/projects/capabilities' ? capabilities : PROJECT,
@@ -90,7 +94,7 @@ describe('cloudApi.listArchivedConversations', () => {
       .spyOn(offlineReadCache, 'read')
       .mockResolvedValue(JSON.stringify(page('', 0, 0)));
     onTestFinished(() => copy.mockRestore());
-    stubCloudService(() => reply({}, 503));
+    stubCloudService(() => createServiceResponse({}, 503));
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow();
   });
 });
@@ -143,7 +147,7 @@ describe('a refused request', () => {
   ])(
     'with status %i throws an error with the right message: %s',
     async (status, sendRequest, message) => {
-      stubCloudService(() => reply(REFUSED, status));
+      stubCloudService(() => createServiceResponse(REFUSED, status));
       await expect(sendRequest()).rejects.toThrow(message);
     },
   );

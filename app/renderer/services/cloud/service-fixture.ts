@@ -20,7 +20,7 @@ const parsed = (body: unknown) => {
   }
 };
 
-export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
+export const createServiceResponse = (body: unknown, status = 200, headers: HeadersInit = {}) =>
   new Response(body instanceof Uint8Array ? new Uint8Array(body) : JSON.stringify(body), {
     status,
     headers,
@@ -44,7 +44,7 @@ export function stubCloudService(respond: (request: SentRequest) => unknown) {
     };
     sent.push(request);
     const response = await respond(request);
-    return response instanceof Response ? response : reply(response ?? {});
+    return response instanceof Response ? response : createServiceResponse(response ?? {});
   });
   return { bridge, sent, lines: () => sent.map(({ method, path }) => `${method} ${path}`) };
 }

@@ -30,7 +30,7 @@ export function safeDecodeURIComponent(text: string): string {
 /**
  * Returns the line and column from a link's fragment in the form in which they are displayed: `L12C5` becomes `:12:5`.
  */
-export function formatLineSuffix(urlHash: string | undefined): string {
+export function formatLineAndColumn(urlHash: string | undefined): string {
   const [, line, column] = LINE_HASH.exec(urlHash ?? '') ?? [];
   return [line, column].map((number) => (number ? `:${number}` : '')).join('');
 }
@@ -38,7 +38,7 @@ export function formatLineSuffix(urlHash: string | undefined): string {
 function localLink(link: string): SmartLink {
   const { path, hash } = parseLinkTarget(link);
   const name = path.replace(/\/$/, '').split('/').at(-1) || path;
-  const label = safeDecodeURIComponent(name) + formatLineSuffix(hash);
+  const label = safeDecodeURIComponent(name) + formatLineAndColumn(hash);
   if (path.endsWith('/')) return { kind: 'folder', label };
   return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
 }

@@ -12,10 +12,10 @@ const NEW_CHAT = ':new-conversation';
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
-export const createSeparateDraftKey = (sharedDraftKey: string, commandId: string) =>
-  `${commandId} ${sharedDraftKey}`;
+export const addCommandIdToDraftKey = (draftKey: string, commandId: string) =>
+  `${commandId} ${draftKey}`;
 
-export const getSharedDraftKey = (separateDraftKey: string) => separateDraftKey.replace(/^.* /, '');
+export const removeCommandIdFromDraftKey = (draftKey: string) => draftKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
 export const convertLegacyDraftKey = (key: string) =>

@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../base/common/non-empty-text';
 import {
   parseStoredRecord,
   readStoredText,
@@ -67,9 +67,9 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
   const tabsByProject = new Map<string, SavedWorkspaceTabs['tabs'][number]>();
   for (const entry of entries) {
     const tab = entry as { projectId?: unknown; conversationId?: unknown } | null;
-    const projectId = nonEmptyText(tab?.projectId);
+    const projectId = getTextOrNull(tab?.projectId);
     if (!projectId || tabsByProject.has(projectId)) continue;
-    const conversationId = nonEmptyText(tab?.conversationId);
+    const conversationId = getTextOrNull(tab?.conversationId);
     tabsByProject.set(projectId, { projectId, conversationId });
   }
   return {

@@ -69,10 +69,13 @@ export async function archiveConversationAndStopPreview(conversationId: string):
 }
 
 /** Stops the previews of all chats in a project and closes their browser tabs. Throws an error if that fails. */
-export async function closeProjectBrowsers(projectId: string, path?: string | null): Promise<void> {
+export async function closeProjectPreviews(
+  projectId: string,
+  projectFolder?: string | null,
+): Promise<void> {
   const answer = await getBrowserWorkspacesApi()?.teardownProject?.({
     projectId,
-    projectPath: path,
+    projectPath: projectFolder,
   });
   if (answer && !answer.success) {
     throw new Error(answer.error || 'Failed to stop the project preview.');

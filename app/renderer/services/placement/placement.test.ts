@@ -5,7 +5,7 @@ import { isLocallyHostedConversation } from '../../handoff/locally-hosted-conver
 import { runtimeHandoffClient } from '../../handoff/runtime-handoff-client';
 import type { Conversation } from '../cloud/conversations/conversation';
 import { normalizeProject } from '../cloud/projects/project';
-import { reply, stubCloudService } from '../cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../cloud/service-fixture';
 import { loadDeviceIdentity } from '../session/device-identity';
 import { loadAccessRoster } from './access-roster';
 import { verifyAttachmentIntegrity } from './attachment-integrity';
@@ -186,7 +186,7 @@ describe('resolveProjectSurface', () => {
 });
 
 it('loadAccessRoster sends one request for several callers, and a new one after a failure', async () => {
-  const answers = [reply({}, 500), { members: [{ user_id: 'ada' }] }];
+  const answers = [createServiceResponse({}, 500), { members: [{ user_id: 'ada' }] }];
   const { sent } = stubCloudService(() => answers.shift());
   const load = () => loadAccessRoster('project', 'p', 'invite', 'ada');
   const failed = load();

@@ -25,7 +25,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
 };
 
 /** Returns names for keys, shortcuts and places, as they are used on this operating system. */
-export function getPlatformSpecificLabels(isMac: boolean = platformService.isMac()) {
+export function getShortcutAndFolderLabels(isMac: boolean = platformService.isMac()) {
   const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
     ...modifiers.map((modifier) => modifierCaps[modifier]),

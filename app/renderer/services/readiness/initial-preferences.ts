@@ -44,7 +44,7 @@ export function shouldDefaultToIncludedCredits(
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
-export function getPreferencesToUseIncludedCredits(
+export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,
 ): Partial<UserPreferences> {

@@ -3,7 +3,7 @@ import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
 import {
-  getPreferencesToUseIncludedCredits,
+  getDefaultsForIncludedCredits,
   shouldDefaultToIncludedCredits,
 } from './initial-preferences';
 
@@ -24,7 +24,7 @@ export function useSelectIncludedCreditsByDefault(
       .getManagedInferenceCredits(true)
       .catch(() => null)
       .then((credits) =>
-        savePreferences(getPreferencesToUseIncludedCredits(credentialReadiness, credits)),
+        savePreferences(getDefaultsForIncludedCredits(credentialReadiness, credits)),
       )
       .catch(() => {});
   });

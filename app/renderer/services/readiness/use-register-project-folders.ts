@@ -3,7 +3,7 @@ import { cloudApi } from '../cloud/cloud-api';
 import { getProjectFoldersApi } from '../platform/main-process';
 
 /** Registers the folders of the account's projects, because the main process refuses to work in any other folder. */
-export function useAllowAccessToProjectFolders(): void {
+export function useRegisterProjectFolders(): void {
   useEffect(() => {
     const register = getProjectFoldersApi()?.registerProjectPath;
     if (!register) return;

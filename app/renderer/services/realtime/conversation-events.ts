@@ -116,7 +116,7 @@ const SIGNAL_REASONS: Readonly<Record<string, ProjectionSignalReason>> = {
   [RealtimeEventType.ACTOR_PROJECTION_REVISION]: 'revision_observed',
 };
 
-export const isCommandChangeEvent = ({ type }: WireRecord) =>
+export const reportsCommandChange = ({ type }: WireRecord) =>
   typeof type === 'string' && Object.hasOwn(SIGNAL_REASONS, type);
 
 /**

@@ -1,9 +1,9 @@
 import { isActorProjectionFrame } from './actor-projection-frame';
 import {
   type ConversationEvents,
-  isCommandChangeEvent,
   parseCommandChangeEvent,
   parseMessageEvent,
+  reportsCommandChange,
 } from './conversation-events';
 import {
   type ChannelSubscription,
@@ -94,7 +94,7 @@ export class ConversationRealtimeTransport
     const conversationId = this.following?.conversationId;
     if (!conversationId || !isWireRecord(event) || event.conversation_id !== conversationId) return;
     if (!event.type || event.type === 'sidecar.permission_request') return;
-    if (isCommandChangeEvent(event)) {
+    if (reportsCommandChange(event)) {
       const signal = parseCommandChangeEvent(conversationId, event);
       if (signal) this.emit('actorProjectionSignal', signal);
     } else if (event.type === RealtimeEventType.ACTOR_PROJECTION) {

@@ -1,4 +1,4 @@
-import { nonEmptyText } from '../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../base/common/non-empty-text';
 import { ForcedSingleFlight } from '../../../../base/common/single-flight';
 import type {
   AuthUser,
@@ -228,7 +228,7 @@ export class AuthSessionStore {
       this.recordTransientRefreshFailure('[auth] renderer refresh returned invalid JSON');
       return null;
     }
-    const token = nonEmptyText(body?.access_token);
+    const token = getTextOrNull(body?.access_token);
     if (!token) {
       this.recordTransientRefreshFailure('[auth] renderer refresh returned no access token');
       return null;

@@ -13,19 +13,19 @@ const SINGLE_RECORD_PATH = /^\/(projects|chat\/conversations)\/[^/]+$/;
 
 export const removeQueryString = (path: string) => path.split('?', 1)[0] ?? path;
 
-export const isPathOfChatCommands = (apiPath: string) =>
+export const isChatCommandsEndpoint = (apiPath: string) =>
   PROJECTION_PATH.test(removeQueryString(apiPath));
-export const isPathOfSingleChatOrProject = (apiPath: string) => SINGLE_RECORD_PATH.test(apiPath);
+export const isChatOrProjectEndpoint = (apiPath: string) => SINGLE_RECORD_PATH.test(apiPath);
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
-export function isPathOfLatestChatCommands(apiPathWithQuery: string): boolean {
+export function isLatestChatCommandsEndpoint(apiPathWithQuery: string): boolean {
   const names = [...new URLSearchParams(apiPathWithQuery.split('?')[1] ?? '').keys()];
-  return isPathOfChatCommands(apiPathWithQuery) && names.every((name) => name === 'limit');
+  return isChatCommandsEndpoint(apiPathWithQuery) && names.every((name) => name === 'limit');
 }
 
 /** Older services respond to this path with 404, which doesn't mean that a project was deleted. */
-export const isPathOfServiceCapabilities = (apiPath: string) =>
+export const isServiceCapabilitiesEndpoint = (apiPath: string) =>
   removeQueryString(apiPath) === '/projects/capabilities';
 
 /** Returns the beginning of all cache keys that belong to this account and this service. */
@@ -41,7 +41,7 @@ export function offlineCacheKey(
   const isForDevice = path.startsWith('/projects') && path.includes('local_view=true');
   const device = isForDevice ? `device:${deviceId ?? 'unavailable'}:` : '';
   return (
-    accountPrefix + device + (isPathOfLatestChatCommands(path) ? removeQueryString(path) : path)
+    accountPrefix + device + (isLatestChatCommandsEndpoint(path) ? removeQueryString(path) : path)
   );
 }
 

@@ -9,10 +9,10 @@ import { currentDeviceId } from './device-identity';
 import {
   getOutdatedCacheKeyPrefixes,
   isCacheablePath,
-  isPathOfChatCommands,
-  isPathOfLatestChatCommands,
-  isPathOfServiceCapabilities,
-  isPathOfSingleChatOrProject,
+  isChatCommandsEndpoint,
+  isChatOrProjectEndpoint,
+  isLatestChatCommandsEndpoint,
+  isServiceCapabilitiesEndpoint,
   offlineAccountPrefix,
   offlineCacheKey,
   removeQueryString,
@@ -105,12 +105,12 @@ async function sendChange(method: string, send: Send, access: CacheAccess): Prom
   const { path, signal, cache, key, userId, isSameAccount } = access;
   const response = await send(signal);
   if (!response.ok || !isSameAccount()) return response;
-  if (method === 'DELETE' && isPathOfSingleChatOrProject(path)) {
+  if (method === 'DELETE' && isChatOrProjectEndpoint(path)) {
     await invalidateOfflineReads(cache, userId, path);
   }
   // Whether the response contains the new state, which then replaces the saved one.
   const returnsNewState =
-    path === '/auth/me/preferences' || isPathOfSingleChatOrProject(removeQueryString(path));
+    path === '/auth/me/preferences' || isChatOrProjectEndpoint(removeQueryString(path));
   if ((method === 'PATCH' || method === 'PUT') && returnsNewState) {
     const text = await response.clone().text();
     if (isSameAccount()) await cache.write(key, text);
@@ -124,7 +124,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   let copyKey = key;
   let text = await cache.read(key);
   // Falls back to the key that earlier versions of the application used.
-  if (text === undefined && isPathOfLatestChatCommands(path)) {
+  if (text === undefined && isLatestChatCommandsEndpoint(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
   }
@@ -198,7 +198,7 @@ export async function fetchWithOfflineCache(
     if (text !== null) {
       // Throws an error if the response isn't valid JSON, so that the saved copy is used instead.
       JSON.parse(text);
-      if (!isPathOfChatCommands(path) && !signal?.aborted) {
+      if (!isChatCommandsEndpoint(path) && !signal?.aborted) {
         await writeQueue.run(key, async () => {
           if (getGeneration(key) === generation && isSameAccount()) await cache.write(key, text);
         });
@@ -207,7 +207,7 @@ export async function fetchWithOfflineCache(
       await cache.remove(getAccountPrefix(userId));
     } else if (response.status === 404 || response.status === 410) {
       await cache.remove(key);
-      if (!isPathOfServiceCapabilities(path)) await invalidateOfflineReads(cache, userId, path);
+      if (!isServiceCapabilitiesEndpoint(path)) await invalidateOfflineReads(cache, userId, path);
     } else if (isTemporaryFailure(response.status) && !request.requireFresh) {
       const copy = await findSubstituteCopy(access);
       return copy ?? response;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
-  createWindowSettingsScript,
+  createScriptThatDefinesWindowSettings,
   WINDOW_SETTINGS_GLOBAL,
 } from '../../../shared/window-settings';
 
@@ -9,7 +9,7 @@ const ada = { id: 'ada', primary_email: 'ada@example.org' };
 
 async function load(env: Record<string, string>) {
   vi.resetModules();
-  const [, settings = ''] = /= (.*);/.exec(createWindowSettingsScript(env)) ?? [];
+  const [, settings = ''] = /= (.*);/.exec(createScriptThatDefinesWindowSettings(env)) ?? [];
   vi.stubGlobal(WINDOW_SETTINGS_GLOBAL, JSON.parse(settings));
   return import('./support-chat');
 }

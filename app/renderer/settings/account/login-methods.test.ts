@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { authChannels, loginErrorChannels } from '../../../shared/channels/auth';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { createLoginMethodStore } from './login-methods';
@@ -15,7 +15,7 @@ const ended: (() => void)[] = [];
 function openSection() {
   const service = { linked: { github: true, google: false }, isAway: false };
   const { bridge, sent } = stubCloudService(({ path }) => {
-    if (service.isAway) return reply({}, 503);
+    if (service.isAway) return createServiceResponse({}, 503);
     return path === '/auth/providers' ? OFFERED : { ...service.linked };
   });
   bridge.answer(loginErrorChannels.getPending, () => null);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
 import { createProfileDraft } from './profile-draft';
@@ -58,7 +58,7 @@ it('shows why saving failed, and can save the same changes again', async () => {
   const draft = createProfileDraft(ADA);
   draft.edit({ name: '   ' });
   const former = answer;
-  answer = () => reply({ error: { message: 'Not now.' } }, 503);
+  answer = () => createServiceResponse({ error: { message: 'Not now.' } }, 503);
   await draft.save();
   expect(draft.getSnapshot()).toMatchObject({
     fields: { name: '   ' },

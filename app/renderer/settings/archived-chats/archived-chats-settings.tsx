@@ -7,7 +7,7 @@ import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { ArchivedChats } from './archived-chats';
 import './archived-chats-settings.css';
-import { ArchivedGroupBlock } from './archived-group-block';
+import { ArchivedChatGroup } from './archived-group-block';
 import { groupArchivedChats } from './archived-groups';
 
 const READING_LABELS = {
@@ -75,7 +75,7 @@ export function ArchivedChatsSettings(section: SettingsSectionProps) {
       )}
       {reading !== 'begun' &&
         groups.map((group) => (
-          <ArchivedGroupBlock
+          <ArchivedChatGroup
             key={group.projectId}
             group={group}
             isOpen={openGroups.has(group.projectId)}

@@ -31,7 +31,13 @@ it('groups chats by project name, and puts those without a project last', () => 
     [chat('1'), chat('2', { project_id: 'shop' }), theirs, chat('4', { project_id: 'gone' })],
     projects,
   );
-  expect(groups.map(({ name, chats, ownChats }) => [name, chats.length, ownChats.length])).toEqual([
+  expect(
+    groups.map(({ name, chats, restorableChats: ownChats }) => [
+      name,
+      chats.length,
+      ownChats.length,
+    ]),
+  ).toEqual([
     ['Shop', 2, 1],
     ['Unavailable project', 1, 1],
     ['No project', 1, 1],

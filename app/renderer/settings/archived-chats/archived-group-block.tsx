@@ -5,8 +5,8 @@ import { ArchivedChatList } from './archived-chat-list';
 import { ArchivedChatRow } from './archived-chat-row';
 import { type ArchivedGroup, formatChatCount } from './archived-groups';
 
-export function ArchivedGroupBlock({
-  group: { projectId, name, chats, ownChats },
+export function ArchivedChatGroup({
+  group: { projectId, name, chats, restorableChats },
   isOpen,
   onToggle,
   restoringIds,
@@ -21,8 +21,9 @@ export function ArchivedGroupBlock({
   onRestore(chats: readonly Conversation[]): void;
 }) {
   const folder = isOpen ? FolderOpen : Folder;
-  const isRestoring = ownChats.some(({ id }) => restoringIds.has(id));
-  const restoreLabel = ownChats.length === chats.length ? 'Unarchive all' : 'Unarchive my chats';
+  const isRestoring = restorableChats.some(({ id }) => restoringIds.has(id));
+  const restoreLabel =
+    restorableChats.length === chats.length ? 'Unarchive all' : 'Unarchive my chats';
   return (
     <section aria-label={name} className="archived-group">
       <header>
@@ -46,13 +47,13 @@ export function ArchivedGroupBlock({
             {chats.length}
           </span>
         </button>
-        {ownChats.length > 0 && (
+        {restorableChats.length > 0 && (
           <Button
             variant="outline"
             size="sm"
             aria-label={`${restoreLabel}${restoreLabel === 'Unarchive all' ? ' chats' : ''} in ${name}`}
             disabled={isRestoreDisabled}
-            onClick={() => onRestore(ownChats)}
+            onClick={() => onRestore(restorableChats)}
           >
             {isRestoring && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
             {isRestoring ? 'Unarchiving…' : restoreLabel}

@@ -7,7 +7,7 @@ export interface ArchivedGroup {
   name: string;
   chats: Conversation[];
   /** The chats that the user hosts, and can therefore unarchive. */
-  ownChats: Conversation[];
+  restorableChats: Conversation[];
 }
 
 export const isOwnChat = ({ access_role }: Conversation) => access_role !== 'collaborator';
@@ -24,10 +24,10 @@ export function groupArchivedChats(
   for (const chat of conversations) {
     const projectId = chat.project_id;
     const name = projectId ? (names.get(projectId) ?? 'Unavailable project') : 'No project';
-    const group = groups.get(projectId) ?? { projectId, name, chats: [], ownChats: [] };
+    const group = groups.get(projectId) ?? { projectId, name, chats: [], restorableChats: [] };
     groups.set(projectId, group);
     group.chats.push(chat);
-    if (isOwnChat(chat)) group.ownChats.push(chat);
+    if (isOwnChat(chat)) group.restorableChats.push(chat);
   }
   return [...groups.values()].sort(
     (a, b) =>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { createCouponRedemptionStore } from './coupon-redemption';
 
 const PENDING = { status: 'pending' };
@@ -57,7 +57,8 @@ it('a coupon request is repeated as long as the service reports the coupon as pe
 });
 
 it('sends the same request id for a coupon code until the service rejects that id', async () => {
-  const refusal = (status: number) => reply({ error: { message: `No: ${status}` } }, status);
+  const refusal = (status: number) =>
+    createServiceResponse({ error: { message: `No: ${status}` } }, status);
   answers = [refusal(500), { status: 'lost' }, refusal(409), refusal(422), refusal(500), RESET];
   const form = openForm();
   await form.redeem('one');

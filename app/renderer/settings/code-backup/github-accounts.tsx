@@ -137,7 +137,7 @@ export function GitHubAccounts(props: GitHubAccountsProps) {
         </Button>
       }
     >
-      <GitHubNoticeBanners github={github} onChangeCli={onConnectCli} />
+      <GitHubNoticeBanners github={github} onOpenGitHubCliDialog={onConnectCli} />
       {isOffered && !status && !error ? (
         <div role="status" aria-label="Loading GitHub connections">
           {['app', 'cli'].map((row) => (

@@ -5,10 +5,10 @@ import type { GitHubConnection } from './use-github-connection';
 /** Shows problems with the user's GitHub connections, each with a button to solve it. */
 export function GitHubNoticeBanners({
   github,
-  onChangeCli,
+  onOpenGitHubCliDialog,
 }: {
   github: GitHubConnection;
-  onChangeCli(): void;
+  onOpenGitHubCliDialog(): void;
 }) {
   const { isBusy: disabled, isRefreshing, status } = github;
   const connect = (label: string) => ({
@@ -32,7 +32,7 @@ export function GitHubNoticeBanners({
         label: 'Change CLI',
         disabled,
         variant: 'primary' as const,
-        onClick: onChangeCli,
+        onClick: onOpenGitHubCliDialog,
       },
       secondaryAction: refresh,
     },

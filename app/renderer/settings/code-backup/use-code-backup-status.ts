@@ -16,9 +16,9 @@ async function readStatus() {
  * Returns the status of the connections for code backup. The status is requested when the section opens, and when the
  * window gets the focus.
  */
-export function useCodeBackupStatus(isSectionOpen: boolean, isIdle: boolean) {
+export function useCodeBackupStatus(isSectionOpen: boolean, mayRefresh: boolean) {
   const isOffered = getCodeBackupsApi()?.githubIntegration !== undefined;
-  const canRead = isSectionOpen && isOffered && isIdle;
+  const canRead = isSectionOpen && isOffered && mayRefresh;
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: STATUS_QUERY,
     queryFn: readStatus,

@@ -13,9 +13,9 @@ const NEEDS_CONFIRMATION =
 
 export function getDiagnosticsSharingTexts(
   status: DiagnosticsConsentStatus | null,
-  isUnreadable = false,
+  hasStatusCheckFailed = false,
 ): DiagnosticsSharingTexts {
-  if (!status && isUnreadable) {
+  if (!status && hasStatusCheckFailed) {
     return {
       warnings: [],
       line: 'Vostrel couldn’t check whether diagnostics sharing is on. You can still turn it off.',

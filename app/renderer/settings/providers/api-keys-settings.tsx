@@ -5,7 +5,7 @@ import { ErrorBanner, IconButton } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import {
   canConnectChatGpt,
-  getConnectableAccountNames,
+  formatConnectableProviders,
 } from '../../services/cloud/credentials/provider-configuration';
 import { SectionHeader, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
@@ -30,7 +30,7 @@ export function ApiKeysSettings({
     <>
       <SectionHeader
         title="Bring your own AI"
-        description={`Manage how Vostrel connects to AI. Use ${getConnectableAccountNames(readiness)} without entering an API key, or connect another provider with your own key.`}
+        description={`Manage how Vostrel connects to AI. Use ${formatConnectableProviders(readiness)} without entering an API key, or connect another provider with your own key.`}
         leading={
           <IconButton
             icon={ArrowLeft}

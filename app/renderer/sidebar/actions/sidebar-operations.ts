@@ -2,7 +2,7 @@ import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency
 import { archiveChat } from '../../conversation/records/archive-chat';
 import {
   askForArchiveConsent,
-  isArchiveConsentSufficient,
+  isArchivingStillAllowed,
 } from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
@@ -21,7 +21,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import { scheduleRemoval } from '../../services/pending-removals';
 import {
   archiveConversationAndStopPreview,
-  closeProjectBrowsers,
+  closeProjectPreviews,
   deleteConversationAndCloseBrowserTabs,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
@@ -225,7 +225,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = await askForArchiveConsent(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      const canArchive = await isArchiveConsentSufficient(confirmation, id);
+      const canArchive = await isArchivingStillAllowed(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationAndStopPreview(id);
     };
@@ -242,7 +242,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function removeListedProject(project: Project, chats: readonly Conversation[]) {
-    await closeProjectBrowsers(project.id, project.path);
+    await closeProjectPreviews(project.id, project.path);
     const outcomes = await runForEach(chats, deleteIfExists);
     const open = chats.findIndex(({ id }) => id === inputs.activeConversationId());
     if (chats[open] && outcomes[open]?.status === 'fulfilled') {

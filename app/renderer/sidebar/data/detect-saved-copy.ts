@@ -3,7 +3,7 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 /** Matches the requests that load the sidebar's projects and chats. */
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
-export async function requestAndDetectOfflineCopy<Answer>(
+export async function detectOfflineCopy<Answer>(
   pathPattern: RegExp,
   request: () => Promise<Answer>,
 ): Promise<{ answer: Answer; isCopy: boolean }> {

@@ -2,7 +2,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { requestAndDetectOfflineCopy } from './detect-saved-copy';
+import { detectOfflineCopy } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
 
 export interface ProjectListState {
@@ -12,21 +12,21 @@ export interface ProjectListState {
 }
 
 /** A change of a project in this window. `project` is null if the project was removed. */
-interface LocalChange {
+interface ProjectChange {
   at: number;
   project: Project | null;
 }
 
 /** Updates the loaded projects with the changes that the user has made since they were requested. */
-export function applyLocalChanges(
+export function applyLaterProjectChanges(
   loadedProjects: readonly Project[],
-  changes: ReadonlyMap<string, LocalChange>,
-  requestedAt: number,
+  changes: ReadonlyMap<string, ProjectChange>,
+  projectsRequestedAt: number,
 ): Project[] {
   const projects: Project[] = [];
   for (const loadedProject of loadedProjects) {
     const change = changes.get(loadedProject.id);
-    const isChanged = change && change.at > requestedAt;
+    const isChanged = change && change.at > projectsRequestedAt;
     const project = isChanged ? change.project : loadedProject;
     if (project) projects.push(project);
   }
@@ -34,7 +34,7 @@ export function applyLocalChanges(
   // Adds new projects that the response doesn't contain yet.
   const loadedIds = new Set(loadedProjects.map(({ id }) => id));
   for (const [id, { at, project }] of changes) {
-    const isMissing = at > requestedAt && !loadedIds.has(id);
+    const isMissing = at > projectsRequestedAt && !loadedIds.has(id);
     if (isMissing && project) projects.push(project);
   }
   return projects;
@@ -46,7 +46,7 @@ export function createProjectListStore() {
     isLoading: true,
     projectsLoadFailed: false,
   });
-  const changes = new Map<string, LocalChange>();
+  const changes = new Map<string, ProjectChange>();
   let clock = 0;
 
   const updateProjects = (change: (projects: Project[]) => Project[]) =>
@@ -58,11 +58,8 @@ export function createProjectListStore() {
   const reads = createNonOverlappingRunner(async () => {
     const readAt = clock;
     try {
-      const { answer, isCopy } = await requestAndDetectOfflineCopy(
-        /^\/projects\?/,
-        cloudApi.listProjects,
-      );
-      const loadedProjects = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
+      const { answer, isCopy } = await detectOfflineCopy(/^\/projects\?/, cloudApi.listProjects);
+      const loadedProjects = applyLaterProjectChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, loadedProjects) as Project[],
         isLoading: false,

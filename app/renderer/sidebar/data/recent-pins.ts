@@ -1,5 +1,5 @@
 /** Remembers chats that were just pinned, until the loaded list of pinned chats contains them. */
-export function createRecentPinTracker() {
+export function createNewlyPinnedChatTracker() {
   const projects = new Map<string, string | null>();
 
   return {
@@ -13,4 +13,4 @@ export function createRecentPinTracker() {
   };
 }
 
-export type RecentPins = ReturnType<typeof createRecentPinTracker>;
+export type RecentPins = ReturnType<typeof createNewlyPinnedChatTracker>;

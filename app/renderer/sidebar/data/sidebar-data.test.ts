@@ -6,7 +6,7 @@ import {
 } from '../../../../local/cloud/test-service';
 import '../../node-timers-fixture';
 import type { Project } from '../../services/cloud/projects/project';
-import { reply, stubCloudService } from '../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import { waitingAlerts } from '../../services/show-alert';
@@ -153,7 +153,7 @@ it('togglePinnedConversation shows the state that the service has stored if the 
   const { id, chats } = await newProject(1);
   const sidebar = open(id);
   interceptRequest = (line) =>
-    line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined;
+    line.startsWith('PUT') ? createServiceResponse({ detail: 'Not now' }, 500) : undefined;
   sidebar.togglePinnedConversation(String(chats[0]));
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
   expect(sidebar.group('pinned')?.error).toBeNull();
@@ -180,7 +180,7 @@ it('refreshSidebar shows an error for each list that can’t be loaded, until a 
   const { id, chats } = await newProject(1);
   const sidebar = open(id);
   interceptRequest = (line) =>
-    line.includes('sidebar') ? reply({ detail: 'Not now' }, 500) : undefined;
+    line.includes('sidebar') ? createServiceResponse({ detail: 'Not now' }, 500) : undefined;
   await sidebar.refreshSidebar([id]);
   expect(sidebar.group(id)).toMatchObject({ isLoading: false, error: 'Not now' });
   interceptRequest = () => undefined;
@@ -194,7 +194,8 @@ it('loadProjects keeps the listed projects if the request fails, and keeps chang
   const listed = () => data.projects.getSnapshot().projects.map((project) => project.id);
   await sidebar.loadProjects();
   expect(listed()).toContain(id);
-  interceptRequest = (line) => (line.startsWith('GET /projects') ? reply({}, 500) : undefined);
+  interceptRequest = (line) =>
+    line.startsWith('GET /projects') ? createServiceResponse({}, 500) : undefined;
   await sidebar.loadProjects();
   expect(data.projects.getSnapshot()).toMatchObject({ projectsLoadFailed: true, isLoading: false });
   expect(listed()).toContain(id);
@@ -258,7 +259,7 @@ it('loadProjects keeps a new project if the service is unreachable and the saved
   const { data, ...sidebar } = open(null);
   const saved = [{ id: 'old', name: 'Old' }];
   vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
-  interceptRequest = () => reply({}, 500);
+  interceptRequest = () => createServiceResponse({}, 500);
   sidebar.updateLinkedProject({ id: 'new', name: 'New' } as Project);
   await sidebar.loadProjects({ fresh: true });
   expect(data.projects.getSnapshot().projects.map(({ id }) => id)).toEqual(['old', 'new']);
@@ -273,7 +274,7 @@ it('the sidebar loads its chats again automatically after it had to show a saved
     sections: [{ kind: 'project', project_id: id, items: [], total: 0, next_cursor: null }],
   };
   vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
-  interceptRequest = () => reply({}, 500);
+  interceptRequest = () => createServiceResponse({}, 500);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   await refreshSidebar([id]);
   expect(idsOf(id)).toEqual([]);
@@ -292,7 +293,7 @@ it('the sidebar loads its projects and chats again automatically after an error'
     data.projects.getSnapshot().projectsLoadFailed,
     Boolean(data.sections.getSnapshot().sections[id]?.error),
   ];
-  interceptRequest = () => reply({}, 500);
+  interceptRequest = () => createServiceResponse({}, 500);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   data.readEverything();
   await vi.waitFor(() => expect(failures()).toEqual([true, true]));

@@ -6,7 +6,7 @@ import type {
   SidebarSection,
 } from '../../services/cloud/conversations/conversation-requests';
 import { createChatListStore } from './chat-list-store';
-import { createRecentPinTracker } from './recent-pins';
+import { createNewlyPinnedChatTracker } from './recent-pins';
 import {
   batchExpandedProjectIds,
   clearLoadingFlags,
@@ -31,7 +31,7 @@ export function createSidebarSectionStore(
 ) {
   const store = createChatListStore();
   const { getSnapshot, subscribe, sections, changeSections, changeAll } = store;
-  const pins = createRecentPinTracker();
+  const pins = createNewlyPinnedChatTracker();
   let revision = 0;
   const interrupted = new Set<string>();
 

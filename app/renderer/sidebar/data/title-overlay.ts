@@ -9,15 +9,15 @@ import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
 
 /** Returns a chat from a loaded list with its latest title, in case the user has renamed it since. */
-export function applyLatestTitle(
-  listedChat: Conversation,
-  knownChat: Conversation,
+export function applyNewerTitle(
+  loadedChat: Conversation,
+  localChat: Conversation,
   renames: { pending: number; updatedAt: string } | undefined,
 ): Conversation {
-  if (knownChat.title === listedChat.title) return listedChat;
-  const knownAt = [knownChat.updated_at ?? '', renames?.updatedAt ?? ''].sort().at(-1) ?? '';
-  const isNewer = Boolean(renames?.pending) || knownAt >= (listedChat.updated_at ?? '');
-  return isNewer ? { ...listedChat, title: knownChat.title } : listedChat;
+  if (localChat.title === loadedChat.title) return loadedChat;
+  const knownAt = [localChat.updated_at ?? '', renames?.updatedAt ?? ''].sort().at(-1) ?? '';
+  const isNewer = Boolean(renames?.pending) || knownAt >= (loadedChat.updated_at ?? '');
+  return isNewer ? { ...loadedChat, title: localChat.title } : loadedChat;
 }
 
 /** Replaces outdated titles in the lists with those that other parts of the window have loaded. */
@@ -32,7 +32,7 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
     const knownChat = knownChats.get(conversation.id);
     if (!knownChat) return conversation;
     const titleRecord = getConversationTitleRecord(client, knownChat.id);
-    return applyLatestTitle(conversation, knownChat, titleRecord);
+    return applyNewerTitle(conversation, knownChat, titleRecord);
   };
   let hasChanged = false;
   const titledSections: Record<string, SidebarSectionState> = {};

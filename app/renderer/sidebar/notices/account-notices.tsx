@@ -4,12 +4,12 @@ import type { AccountNudges } from '../../account/nudges/use-account-nudges';
 import { SidebarInvitationBanner } from '../../projects/invitations/sidebar-invitation-banner';
 import { FreePlanWelcomeNudge, LowCreditsNudge } from './nudges';
 import { SidebarNoticeStack } from './sidebar-notice-stack';
-import { useLowUsageNotice } from './use-low-usage-notice';
+import { useUsageLimitNotice } from './use-low-usage-notice';
 
 /** The notices about the account's plan, usage, invitations and AI providers. */
 export function AccountNotices({ userId, nudges }: { userId: string; nudges: AccountNudges }) {
   const [hasInvitation, setHasInvitation] = useState(false);
-  const { lowUsageNotice, dismissLowUsage } = useLowUsageNotice(userId, nudges.lowUsageNotice);
+  const { lowUsageNotice, dismissLowUsage } = useUsageLimitNotice(userId, nudges.lowUsageNotice);
   const { freePlanWelcome, lowUsageActions } = nudges;
   return (
     <SidebarNoticeStack

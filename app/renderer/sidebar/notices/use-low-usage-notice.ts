@@ -10,7 +10,7 @@ import {
  * Returns the warning about low usage, unless the user has dismissed it. After the allowance was reset, the warning can
  * appear again.
  */
-export function useLowUsageNotice(userId: string, notice: UsageLimitNotice | null) {
+export function useUsageLimitNotice(userId: string, notice: UsageLimitNotice | null) {
   const storageKey = `vostrel.low-usage-dismissed.${userId}`;
   const [dismissedKey, setDismissedKey] = useState(() =>
     readStoredText(getWindowStorage('localStorage'), storageKey),

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
+import { restrictDoublePressToElement } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { useAuth } from '../../services/session/auth-provider';
@@ -101,7 +101,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               className="u-nav-row__main"
               onClick={(event) => {
                 // The chat's message field gets the focus now, so a second press of Enter could send the draft.
-                ignoreDoublePressOutside(event.currentTarget, event);
+                restrictDoublePressToElement(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}

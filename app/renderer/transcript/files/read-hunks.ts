@@ -1,5 +1,5 @@
 import { formatCharacterCode } from '../../../../base/common/invisible-characters';
-import { type PausableWork, runSynchronously } from '../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutPausing } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
   /** "meta" stands for git's remarks, such as a missing newline at the end, and for all lines of a merge conflict. */
@@ -121,7 +121,8 @@ export function* parseHunksInSteps(patch: string): PausableWork<DiffHunk[]> {
   return hunks;
 }
 
-export const parseHunks = (patch: string): DiffHunk[] => runSynchronously(parseHunksInSteps(patch));
+export const parseHunks = (patch: string): DiffHunk[] =>
+  runWithoutPausing(parseHunksInSteps(patch));
 
 /** Returns how many digits the largest line number has. */
 export function countLineNumberDigits(hunks: readonly Pick<DiffHunk, 'header'>[]): number {

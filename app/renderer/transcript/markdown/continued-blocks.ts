@@ -7,7 +7,7 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const continuedBlockStylePlugin = () => (tree: Root) => {
+export const styleRestOfSplitBlock = () => (tree: Root) => {
   const continuedBlock = tree.children.find(
     ({ type }) => type !== 'definition' && type !== 'noteCounts',
   );
@@ -16,7 +16,7 @@ export const continuedBlockStylePlugin = () => (tree: Root) => {
 };
 
 /** Puts the rest of a split list item into a list item without a bullet or number. */
-export const createContinuedListItemPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
+export const createSplitListItemPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };
   tree.children = [{ type: 'list', ordered: isNumberedList, children: [item] }];
@@ -25,7 +25,7 @@ export const createContinuedListItemPlugin = (isNumberedList: boolean) => () => 
 const hasHeader = ({ children: [header] }: Table) =>
   header?.children.some((cell) => cell.children.length > 0);
 
-export const setTableColumnWidthsPlugin = (columnWidths: string) => () => (tree: Root) => {
+export const createTableColumnWidthsPlugin = (columnWidths: string) => () => (tree: Root) => {
   const table = tree.children.find((node) => node.type === 'table');
   if (!table) return;
   const { hProperties } = hasHeader(table) ? {} : REST;

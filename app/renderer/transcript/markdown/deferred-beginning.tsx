@@ -43,7 +43,7 @@ const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length 
 const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
 
 /** The end of a long text is rendered first. Returns how many pieces at its beginning are rendered later. */
-export function countInitialPiecesToDefer(textPieces: readonly TextPiece[]): number {
+export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): number {
   const lengths = textPieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;
   let [count, endLength] = [textPieces.length, 0];
@@ -70,7 +70,7 @@ function countNext(
   return renderedCount + newPieces;
 }
 
-interface LongTextBeginningProps {
+interface GraduallyRenderedTextProps {
   text: string;
   pieces: readonly TextPiece[];
   className: string | undefined;
@@ -81,7 +81,12 @@ interface LongTextBeginningProps {
  * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
  * first, so that the visible end of the text doesn't move.
  */
-export function LongTextBeginning({ text, pieces, className, children }: LongTextBeginningProps) {
+export function GraduallyRenderedText({
+  text,
+  pieces,
+  className,
+  children,
+}: GraduallyRenderedTextProps) {
   const container = useRef<HTMLDivElement>(null);
   const keepReadingPosition = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);

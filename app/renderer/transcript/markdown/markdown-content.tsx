@@ -8,11 +8,11 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
-  continuedBlockStylePlugin,
-  createContinuedListItemPlugin,
-  setTableColumnWidthsPlugin,
+  createSplitListItemPlugin,
+  createTableColumnWidthsPlugin,
+  styleRestOfSplitBlock,
 } from './continued-blocks';
-import { countInitialPiecesToDefer, LongTextBeginning } from './deferred-beginning';
+import { countPiecesToRenderLater, GraduallyRenderedText } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
@@ -24,13 +24,13 @@ import {
   MarkdownOptionsProvider,
 } from './markdown-options';
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
-import { createParsedMarkdownPlugin, parseMarkdown } from './parse-markdown';
+import { createSkipParsingPlugin, parseMarkdown } from './parse-markdown';
 import { createImageToLinkPlugin } from './picture-links';
 import {
   type LinkRegistry,
-  useDifferentLinksWithSameName,
+  useAmbiguousLinks,
   useLinkRegistry,
-  useRegisterLinksInTextPiece,
+  useNewlineSeparatedLinks,
 } from './piece-links';
 import {
   findLinkAndFootnoteDefinitions,
@@ -38,7 +38,7 @@ import {
   type LinkAndFootnoteDefinitions,
   parseMarkdownPieceWithDefinitions,
 } from './references';
-import { linkIconLimitPlugin, smartLinkLabelsPlugin } from './smart-link-labels';
+import { hideIconsIfManyLinks, smartLinkLabelsPlugin } from './smart-link-labels';
 import { endsWithinParagraphOrList } from './split-markdown';
 import { splitMarkdownForRendering, type TextPiece } from './split-text';
 import { textDirectionPlugin } from './text-direction';
@@ -118,29 +118,29 @@ const MarkdownPiece = memo(function MarkdownPiece({
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const linksOfPiece = useRegisterLinksInTextPiece(index, tree, existingPaths, links);
-  const linksWithSameName = useDifferentLinksWithSameName(linksOfPiece, links);
+  const linksOfPiece = useNewlineSeparatedLinks(index, tree, existingPaths, links);
+  const linksWithSameName = useAmbiguousLinks(linksOfPiece, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
     const fileLinks = filePathLinksPlugin(projectPath, existingPaths);
     const chatPlugins = isTyped
-      ? [fileLinks, linkIconLimitPlugin]
+      ? [fileLinks, hideIconsIfManyLinks]
       : [
           lineBreaksPlugin,
           fileLinks,
-          linkIconLimitPlugin,
+          hideIconsIfManyLinks,
           identifierCodePlugin,
           () => smartLinkLabelsPlugin(linksWithSameName),
         ];
     return (
       <Markdown
         remarkPlugins={[
-          createParsedMarkdownPlugin(tree),
+          createSkipParsingPlugin(tree),
           createImageToLinkPlugin(showsPictures),
-          ...(goesOn ? [continuedBlockStylePlugin] : []),
-          ...(indent > 0 ? [createContinuedListItemPlugin(indent > 2)] : []),
-          ...(columns ? [setTableColumnWidthsPlugin(columns)] : []),
+          ...(goesOn ? [styleRestOfSplitBlock] : []),
+          ...(indent > 0 ? [createSplitListItemPlugin(indent > 2)] : []),
+          ...(columns ? [createTableColumnWidthsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
@@ -224,7 +224,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     [pieces],
   );
   const links = useLinkRegistry();
-  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countInitialPiecesToDefer(pieces)));
+  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countPiecesToRenderLater(pieces)));
 
   const className = classNames(
     'markdown-content',
@@ -253,18 +253,18 @@ export const MarkdownContent = memo(function MarkdownContent({
     <MarkdownOptionsProvider value={options}>
       <div className={className}>
         {deferredPieceCount > 0 && (
-          <LongTextBeginning text={content} pieces={pieces} className={className}>
+          <GraduallyRenderedText text={content} pieces={pieces} className={className}>
             {renderedPieces.slice(0, deferredPieceCount)}
-          </LongTextBeginning>
+          </GraduallyRenderedText>
         )}
         {renderedPieces.slice(deferredPieceCount)}
-        {references?.footnoteDefinitions && (
+        {references?.footnoteSectionDefinitions && (
           <MarkdownPiece
             {...common}
             index={pieces.length}
             text=""
             goesOn={false}
-            references={references.footnoteDefinitions}
+            references={references.footnoteSectionDefinitions}
           />
         )}
         {variant === 'chat' && <CloudPreviewChip content={content} />}

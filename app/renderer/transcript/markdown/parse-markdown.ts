@@ -106,7 +106,7 @@ function copyOf<Part extends Nodes>(part: Part): Part {
  * A plugin that makes the renderer use the given tree instead of parsing the text again. Rendering changes the tree, so
  * the renderer gets a copy.
  */
-export const createParsedMarkdownPlugin = (parsedMarkdown: Root) =>
+export const createSkipParsingPlugin = (parsedMarkdown: Root) =>
   function usesParsed(this: Processor) {
     this.parser = () => copyOf(parsedMarkdown);
   };

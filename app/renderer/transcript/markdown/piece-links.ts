@@ -46,17 +46,17 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
-export function useRegisterLinksInTextPiece(
+export function useNewlineSeparatedLinks(
   pieceIndex: number,
-  parsedTextPiece: Root,
+  parsedMarkdown: Root,
   existingFilePaths: ReadonlySet<string>,
   { registerLinksOfPiece }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingFilePaths);
-    visit(parsedTextPiece, 'link', ({ url }) => void paths.add(url));
+    visit(parsedMarkdown, 'link', ({ url }) => void paths.add(url));
     return [...paths].join('\n');
-  }, [parsedTextPiece, existingFilePaths]);
+  }, [parsedMarkdown, existingFilePaths]);
 
   useLayoutEffect(() => {
     registerLinksOfPiece(pieceIndex, links);
@@ -66,7 +66,7 @@ export function useRegisterLinksInTextPiece(
   return links;
 }
 
-export function useDifferentLinksWithSameName(
+export function useAmbiguousLinks(
   newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,
 ): string[] {

@@ -37,7 +37,7 @@ declare module 'mdast' {
 
 export interface LinkAndFootnoteDefinitions {
   /** The markdown parser only recognizes a reference such as `[name]` if the same text defines that name. */
-  emptyMarkdownDefinitions: string;
+  placeholderDefinitions: string;
   nodes: RootContent[];
 }
 
@@ -102,7 +102,7 @@ export function findLinkAndFootnoteDefinitions(
   containsMarkdown: boolean,
 ): {
   definitionsByPiece: (LinkAndFootnoteDefinitions | undefined)[];
-  footnoteDefinitions: LinkAndFootnoteDefinitions | null;
+  footnoteSectionDefinitions: LinkAndFootnoteDefinitions | null;
 } | null {
   if (textPieces.length === 1 || !DEFINITION.test(text)) return null;
   const { targets, notes } = findDefinitions(textPieces, containsMarkdown);
@@ -120,7 +120,7 @@ export function findLinkAndFootnoteDefinitions(
       const countsBefore =
         usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
       return {
-        emptyMarkdownDefinitions: [
+        placeholderDefinitions: [
           ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
           ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
           END_OF_NAMES,
@@ -129,25 +129,25 @@ export function findLinkAndFootnoteDefinitions(
       };
     },
   );
-  const footnoteDefinitions: LinkAndFootnoteDefinitions | null =
+  const footnoteSectionDefinitions: LinkAndFootnoteDefinitions | null =
     counts.size === 0
       ? null
       : {
-          emptyMarkdownDefinitions: END_OF_NAMES,
+          placeholderDefinitions: END_OF_NAMES,
           nodes: [
             { type: 'noteCounts', notes: [...counts.values()] },
             ...targets.values(),
             ...notes.values(),
           ],
         };
-  return { definitionsByPiece, footnoteDefinitions };
+  return { definitionsByPiece, footnoteSectionDefinitions };
 }
 
 export function parseMarkdownPieceWithDefinitions(
   markdownPiece: string,
-  { emptyMarkdownDefinitions, nodes }: LinkAndFootnoteDefinitions,
+  { placeholderDefinitions, nodes }: LinkAndFootnoteDefinitions,
 ): Root {
-  const tree = parseMarkdown(emptyMarkdownDefinitions + markdownPiece);
+  const tree = parseMarkdown(placeholderDefinitions + markdownPiece);
   visit(tree, 'footnoteDefinition', (_note, index = 0, parent) => {
     parent?.children.splice(index, 1);
     return index;

@@ -3,7 +3,7 @@ import { visit } from 'unist-util-visit';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import {
   classifySmartLink,
-  formatLineSuffix,
+  formatLineAndColumn,
   GITHUB_HOST,
   linkTextMatchesTarget,
 } from '../../services/links/smart-link';
@@ -16,7 +16,7 @@ export const NO_ICON = 'data-no-icon';
 /** The number of links above which a text has no link icons. With more icons, the layout would take seconds. */
 const MOST_ICONS = 100;
 
-export const linkIconLimitPlugin = () => (tree: Root) => {
+export const hideIconsIfManyLinks = () => (tree: Root) => {
   const links: (Link | LinkReference)[] = [];
   visit(tree, (node) => {
     if (node.type === 'link' || node.type === 'linkReference') links.push(node);
@@ -66,7 +66,7 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
     [...peers].some((peer) => peer !== path && `/${peer}`.endsWith(`/${end}`));
   let count = 2;
   while (count < folders.length && isShared(endOf(count))) count++;
-  return endOf(count) + formatLineSuffix(parseLinkTarget(link).hash);
+  return endOf(count) + formatLineAndColumn(parseLinkTarget(link).hash);
 }
 
 const NOTHING: ReadonlySet<string> = new Set();

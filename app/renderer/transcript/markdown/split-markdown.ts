@@ -28,8 +28,8 @@ const PLAIN_LINE = /^[\p{L}\p{N}({"'/$]/u;
  */
 export function splitMarkdown(
   text: string,
-  isGrowing: boolean,
-  pieceLength = PIECE_LENGTH,
+  isStreaming: boolean,
+  minPieceLength = PIECE_LENGTH,
 ): string[] {
   const pieces: string[] = [];
   const fences = createCodeFenceFinder();
@@ -42,7 +42,7 @@ export function splitMarkdown(
   let lineStart = 0;
   while (lineStart < text.length) {
     const lineBreak = text.indexOf('\n', lineStart);
-    if (lineBreak < 0 && isGrowing) break;
+    if (lineBreak < 0 && isStreaming) break;
     const lineEnd = lineBreak < 0 ? text.length : lineBreak;
     const line = text.slice(lineStart, lineEnd);
     const isBlank = !line.trim();
@@ -56,7 +56,7 @@ export function splitMarkdown(
     const isInLongParagraph =
       paragraphStart !== null && lineStart - paragraphStart >= LONG_PARAGRAPH;
     const canSplit = beginsBlock || beginsListItem || (isInLongParagraph && PLAIN_LINE.test(line));
-    if (canSplit && lineStart - pieceStart >= pieceLength) {
+    if (canSplit && lineStart - pieceStart >= minPieceLength) {
       pieces.push(text.slice(pieceStart, lineStart));
       pieceStart = lineStart;
     }

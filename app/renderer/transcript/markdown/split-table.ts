@@ -24,7 +24,7 @@ function columnWidths(rows: readonly string[], count: number): string {
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
 }
 
-export function splitTable(lines: readonly string[]): TextPiece[] | null {
+export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
   if (ruleIndex < 1) return null;
   const headerLines = lines.slice(0, ruleIndex);

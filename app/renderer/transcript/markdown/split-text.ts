@@ -1,6 +1,6 @@
 import { renumberListItems } from './renumber-list-items';
 import { splitMarkdown } from './split-markdown';
-import { splitTable } from './split-table';
+import { splitTableByRows } from './split-table';
 
 /** Rendering a text of this length at once would block the window. */
 export const LONG_TEXT = 100_000;
@@ -76,7 +76,7 @@ function splitBlock(block: string): TextPiece[] {
   if (FENCE.test(block)) return [{ text: block }];
 
   const text = PROSE.test(block) ? lines.map(breakLine).join('\n') : block;
-  return splitTable(lines) ?? splitInner(text, '');
+  return splitTableByRows(lines) ?? splitInner(text, '');
 }
 
 /**

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { postponeQueuedPageUpdates } from '../../conversation/thread/frame-queue';
+import { delayUpdatesForAnswerText } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -40,7 +40,7 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
         : revealNextWords(latestText(), visibleText);
       lastRevealed = visibleText;
       setRevealed(visibleText);
-      postponeQueuedPageUpdates();
+      delayUpdatesForAnswerText();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useRef } from 'react';
 import { Button, Icon, Textarea } from '../../kit';
-import { protectNewFieldFromDoubleClick } from '../../kit/ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from '../../kit/ignore-second-press';
 
 interface UserMessageEditorProps {
   text: string;
@@ -27,7 +27,7 @@ export function UserMessageEditor({
   useEffect(() => {
     if (!takesFocus) return;
     field.current?.focus();
-    return protectNewFieldFromDoubleClick(field.current);
+    return keepFieldFocusedOnDoubleClick(field.current);
   }, [takesFocus]);
 
   function submit(event?: FormEvent) {

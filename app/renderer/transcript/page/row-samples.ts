@@ -312,7 +312,7 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
 const growingPrompt = prompt('Write it all down.');
 
 /** Creates the rows of a chat whose answer is still growing. */
-export const createGrowingAnswerRows = (text: string, isDone: boolean): TranscriptRow[] => [
+export const createStreamingAnswerRows = (text: string, isDone: boolean): TranscriptRow[] => [
   growingPrompt,
   {
     ...(isDone ? answer(60, createAnswerBlocks(text)) : running(60, createAnswerBlocks(text))),

@@ -3,7 +3,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import { ChatMessageRow } from '../messages/chat-message-row';
 import { type TranscriptActions, TranscriptActionsProvider } from '../messages/transcript-actions';
 import { answers } from './answers';
-import { createGrowingAnswerRows, transcripts } from './row-samples';
+import { createStreamingAnswerRows, transcripts } from './row-samples';
 
 const Rows = ({ rows }: { rows: TranscriptRow[] }) =>
   rows.map((row, index) => (
@@ -32,7 +32,7 @@ function GrowingAnswer() {
     const timer = setInterval(() => setLength((known) => known + 6), 1000 / CHANGES_PER_SECOND);
     return () => clearInterval(timer);
   }, [isDone]);
-  return <Rows rows={createGrowingAnswerRows(longAnswer.slice(0, length), isDone)} />;
+  return <Rows rows={createStreamingAnswerRows(longAnswer.slice(0, length), isDone)} />;
 }
 
 /** Creates sections that show rows of each type, in all their states. */

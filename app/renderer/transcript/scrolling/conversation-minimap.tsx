@@ -16,8 +16,8 @@ import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
 import {
-  createMemoizedPromptLister,
-  findPromptKeyOfRow,
+  createPromptSelector,
+  findPrecedingPromptKey,
   getAnswerPreview,
 } from './conversation-outline';
 import './conversation-minimap.css';
@@ -262,7 +262,7 @@ export function ConversationMinimap({
     scrollState.subscribe,
     scrollState.getSnapshot,
   );
-  const [readPrompts] = useState(createMemoizedPromptLister);
+  const [readPrompts] = useState(createPromptSelector);
   const prompts = readPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });
@@ -277,7 +277,7 @@ export function ConversationMinimap({
   return (
     <MemoizedOutline
       prompts={prompts}
-      activePrompt={findPromptKeyOfRow(messages, activeSectionId)}
+      activePrompt={findPrecedingPromptKey(messages, activeSectionId)}
       describe={describe}
       onNavigate={onNavigateSection}
     />

@@ -2,8 +2,8 @@ import { expect, it } from 'vitest';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
-  createMemoizedPromptLister,
-  findPromptKeyOfRow,
+  createPromptSelector,
+  findPrecedingPromptKey,
   getAnswerPreview,
 } from './conversation-outline';
 import {
@@ -51,7 +51,7 @@ it('makes the minimap scrollable if its marks need more room than there is', () 
 
 it('finds the prompt to which a row belongs, and the beginning of its answer', () => {
   const rows = createSampleRows(0, 6);
-  expect(['row-3', 'row-4', 'gone', null].map((key) => findPromptKeyOfRow(rows, key))).toEqual([
+  expect(['row-3', 'row-4', 'gone', null].map((key) => findPrecedingPromptKey(rows, key))).toEqual([
     'row-2',
     'row-4',
     null,
@@ -63,7 +63,7 @@ it('finds the prompt to which a row belongs, and the beginning of its answer', (
   const steered = { ...answer, steering: [{ prompt: steering, blockId: null }] } as TranscriptRow;
   const turn = [prompt, steered, ...rows.slice(5)];
   const keys = ['row-1', 'row-2', 'row-5'];
-  expect(keys.map((key) => findPromptKeyOfRow(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
-  expect(createMemoizedPromptLister()(turn)).toEqual([prompt, steering]);
+  expect(keys.map((key) => findPrecedingPromptKey(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
+  expect(createPromptSelector()(turn)).toEqual([prompt, steering]);
   expect(getAnswerPreview(turn, 'row-2')).toMatch(/^The notes wait/);
 });

@@ -5,9 +5,7 @@ import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 const DESCRIPTION_LENGTH = 320;
 
 /** Returns a function that finds the prompts in rows. The function returns the same array until the prompts change. */
-export function createMemoizedPromptLister(): (
-  rows: readonly TranscriptRow[],
-) => UserTranscriptRow[] {
+export function createPromptSelector(): (rows: readonly TranscriptRow[]) => UserTranscriptRow[] {
   let prompts: UserTranscriptRow[] = [];
   return (rows) => {
     const newPrompts = rows.flatMap(listPromptsInRow);
@@ -18,7 +16,7 @@ export function createMemoizedPromptLister(): (
   };
 }
 
-export function findPromptKeyOfRow(
+export function findPrecedingPromptKey(
   rows: readonly TranscriptRow[],
   rowKey: string | null,
 ): string | null {

@@ -1,6 +1,6 @@
 import type { ChatViewport } from './chat-viewport';
 import { isAtEnd } from './scroll-rules';
-import { scrollToExpandingContent } from './scroll-to-opening-content';
+import { keepExpandingContentInView } from './scroll-to-opening-content';
 
 const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);
 const SCROLL_KEYS: ReadonlySet<string> = new Set([
@@ -73,7 +73,7 @@ export function watchScrollIntent(
     act('stay');
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
-    endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
+    endUnfolding = keepExpandingContentInView(scroller, line, viewport, (distance) => {
       act('stay');
       viewport.scrollBy(distance);
     });

@@ -18,7 +18,7 @@ function heightsAround(line: Element, row: Element) {
  * Scrolls to the content that a click on a line is about to expand, and keeps the line itself visible. Must be called
  * before the content expands. Returns a function that stops this.
  */
-export function scrollToExpandingContent(
+export function keepExpandingContentInView(
   scroller: HTMLElement,
   clickedLine: Element,
   { rowRenderCount }: Pick<ChatViewport, 'rowRenderCount'>,

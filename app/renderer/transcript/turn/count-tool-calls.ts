@@ -2,7 +2,7 @@ import { Wrench } from 'lucide-react';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import type { IconGlyph } from '../../kit';
 import { normalizeToolFilePath } from './normalize-tool-file-path';
-import { findFileEditedByCall, findFileReadByCall } from './tool-call-arguments';
+import { findPathOfEditedFile, findPathOfReadFile } from './tool-call-arguments';
 import { isRunningToolCall } from './tool-call-kind';
 import {
   type AgentName,
@@ -72,11 +72,11 @@ function countFromSummary(label: CountedLabel | string, word: string, summary = 
 function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | null {
   if (kind === 'read' && word === 'read') {
     return normalizeToolFilePath(
-      findFileReadByCall(call.raw_arguments_text) ?? call.display_target,
+      findPathOfReadFile(call.raw_arguments_text) ?? call.display_target,
     );
   }
   return kind === 'edit' && (word === 'edit' || word === 'write')
-    ? normalizeToolFilePath(findFileEditedByCall(call.raw_arguments_text))
+    ? normalizeToolFilePath(findPathOfEditedFile(call.raw_arguments_text))
     : null;
 }
 

@@ -66,15 +66,15 @@ function fileReadByCommand(command: string): string | undefined {
 }
 
 /** Returns the file that the call read, if its arguments contain it. */
-export function findFileReadByCall(argumentsJson: string | undefined): string | undefined {
-  const { file_path, command } = parseToolCallArguments(argumentsJson) ?? {};
+export function findPathOfReadFile(toolArgumentsJson: string | undefined): string | undefined {
+  const { file_path, command } = parseToolCallArguments(toolArgumentsJson) ?? {};
   if (typeof file_path === 'string') return file_path;
   return typeof command === 'string' ? fileReadByCommand(command) : undefined;
 }
 
 /** Returns the file that the call edited. Returns undefined if there are several. */
-export function findFileEditedByCall(argumentsJson: string | undefined): string | undefined {
-  const { file_path, file_paths, paths } = parseToolCallArguments(argumentsJson) ?? {};
+export function findPathOfEditedFile(toolArgumentsJson: string | undefined): string | undefined {
+  const { file_path, file_paths, paths } = parseToolCallArguments(toolArgumentsJson) ?? {};
   if (Array.isArray(file_paths) || Array.isArray(paths)) return undefined;
   return typeof file_path === 'string' ? file_path : undefined;
 }

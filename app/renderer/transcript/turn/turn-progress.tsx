@@ -1,7 +1,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { Fragment, memo, useMemo, useState } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
-import type { PromptInAnswer } from '../../conversation/rows/transcript-row';
+import type { PromptDuringAnswer } from '../../conversation/rows/transcript-row';
 import { classNames, Icon, useElapsedTime } from '../../kit';
 import { CollapseRegion } from './collapse-region';
 import {
@@ -110,7 +110,7 @@ export interface TurnProgressProps extends TurnRenderContext {
   /** Whether the user is being asked for permission. */
   isAsked?: boolean;
   messageStatus?: MessageStatus;
-  steering?: readonly PromptInAnswer[];
+  steering?: readonly PromptDuringAnswer[];
 }
 
 /**

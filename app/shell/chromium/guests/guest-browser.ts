@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
-import { BrowserProcess, createDisableFeaturesSwitch } from '../../../../base/node/browser-process';
+import {
+  BrowserProcess,
+  createBrowserSwitchToDisableFeatures,
+} from '../../../../base/node/browser-process';
 import { ProtocolError } from '../../../../base/node/browser-protocol';
 import { ProtocolSession } from '../../../../base/node/browser-session';
 import type { NewWindowRequest } from '../../contents';
@@ -102,7 +105,7 @@ export class GuestBrowser {
         `--disk-cache-dir=${profileFolder}`,
         // Disables a browser feature that cancels the first load and ignores the second one if an address is loaded
         // twice in a row.
-        createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
+        createBrowserSwitchToDisableFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // Disabled, because the main process receives no events from pages that the browser restores from this cache.
         '--disable-back-forward-cache',

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { removeTree } from '../../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../../base/node/remove-tree';
 import { GuestBrowser } from './guest-browser';
 import type { GuestSession } from './guest-session';
 
@@ -76,7 +76,7 @@ export class GuestBrowsers {
     // Kills child processes of the browser that are still running, because they could create the profile folder again
     // after it is deleted.
     await entry?.browser.then((browser) => browser.kill()).catch(() => {});
-    await removeTree(this.profileFolder(key), 5);
+    await deleteFileOrFolder(this.profileFolder(key), 5);
   }
 
   async close(): Promise<void> {

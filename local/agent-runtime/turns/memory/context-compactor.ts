@@ -5,10 +5,10 @@ import { removeOldestFilesIfConversationIsTooLarge } from './conversation-files'
 import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 import {
-  countCharacters,
+  countCharactersAsJson,
   findIndexAfterLastModelOutput,
   findIndexOfFirstEntryToKeep,
-  removeOldResults,
+  removeOldestToolResults,
   removeOversizedResults,
   replaceOldEntriesWithSummary,
   splitTranscriptIntoPieces,
@@ -66,10 +66,10 @@ export class ContextCompactor {
     );
     const lastCounted = entries[lastCountedIndex];
     if (lastCounted?.type === 'said' && lastCounted.tokens) {
-      const characters = countCharacters(entries.slice(0, lastCountedIndex + 1));
+      const characters = countCharactersAsJson(entries.slice(0, lastCountedIndex + 1));
       this.#counted = { tokens: lastCounted.tokens, characters };
     } else {
-      const overheadTokens = countCharacters(options.overhead) / CHARACTERS_PER_TOKEN;
+      const overheadTokens = countCharactersAsJson(options.overhead) / CHARACTERS_PER_TOKEN;
       this.#counted = { tokens: overheadTokens, characters: 0 };
     }
   }
@@ -79,7 +79,7 @@ export class ContextCompactor {
   }
 
   count(tokens: number): void {
-    this.#counted = { tokens, characters: countCharacters(this.#options.memory.entries) };
+    this.#counted = { tokens, characters: countCharactersAsJson(this.#options.memory.entries) };
   }
 
   /** Shortens the conversation if it is too long. Call this before each request. */
@@ -88,14 +88,14 @@ export class ContextCompactor {
     if (model.window === Number.POSITIVE_INFINITY) return;
     const fitting = removeOldestFilesIfConversationIsTooLarge(memory.entries);
     if (fitting) await memory.replace(fitting);
-    const tokens = this.#tokens(countCharacters(memory.entries));
+    const tokens = this.#tokens(countCharactersAsJson(memory.entries));
     if (tokens > FULL * this.#window) await this.#compact();
   }
 
   /** Shortens the conversation after the provider has refused it because of its length. */
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
-    const growth = countCharacters(this.#options.memory.entries) - characters;
+    const growth = countCharactersAsJson(this.#options.memory.entries) - characters;
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#compact();
   }
@@ -108,24 +108,25 @@ export class ContextCompactor {
 
   async #compact(): Promise<void> {
     const { memory, onCompacted } = this.#options;
-    const countTokens = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
+    const countTokens = (entries: readonly MemoryEntry[]) =>
+      this.#tokens(countCharactersAsJson(entries));
     const window = this.#window;
     const firstUnread = findIndexAfterLastModelOutput(memory.entries);
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
+    const unreadTokens = countCharactersAsJson(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
     const maxReadTokens = Math.max(KEPT * window, Math.min(SHORTENED * window, remainingTokens));
     const excessTokens = countTokens(readEntries) - maxReadTokens;
-    readEntries = removeOldResults(readEntries, excessTokens * CHARACTERS_PER_TOKEN);
+    readEntries = removeOldestToolResults(readEntries, excessTokens * CHARACTERS_PER_TOKEN);
     if (countTokens(readEntries) > maxReadTokens) {
       readEntries = await this.#withoutOldTurns(readEntries);
     }
 
     let entries = [...readEntries, ...unreadEntries];
     const maxUnreadCharacters = (FULL * window - countTokens(readEntries)) * CHARACTERS_PER_TOKEN;
-    if (countCharacters(unreadEntries) > maxUnreadCharacters) {
+    if (countCharactersAsJson(unreadEntries) > maxUnreadCharacters) {
       entries = removeOversizedResults(entries, maxUnreadCharacters);
     }
     await memory.replace(entries.map(withoutCount));

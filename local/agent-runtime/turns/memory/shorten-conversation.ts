@@ -16,7 +16,7 @@ const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]
 const SHOWN_CALL = 500;
 const SHOWN_RESULT = 1_500;
 
-export function countCharacters(value: unknown): number {
+export function countCharactersAsJson(value: unknown): number {
   const text = JSON.stringify(value, (key, part) =>
     (key === 'image' || key === 'data') && typeof part === 'string' ? PICTURE : part,
   );
@@ -37,7 +37,7 @@ export function findIndexAfterLastModelOutput(entries: readonly MemoryEntry[]): 
 /**
  * Removes old tool results until the given number of characters is free. Keeps results that the model hasn't read yet.
  */
-export function removeOldResults(
+export function removeOldestToolResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
@@ -47,7 +47,7 @@ export function removeOldResults(
     const mustKeep = index >= firstUnread || remainingCharacters <= 0;
     if (entry.type !== 'result' || mustKeep) return entry;
     const shorterEntry = withText(entry.result, LEFT_OUT);
-    const freedCharacters = countCharacters(entry) - countCharacters(shorterEntry);
+    const freedCharacters = countCharactersAsJson(entry) - countCharactersAsJson(shorterEntry);
     if (freedCharacters <= 0) return entry;
     remainingCharacters -= freedCharacters;
     return shorterEntry;
@@ -65,7 +65,7 @@ export function removeOversizedResults(
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index < firstUnread) return entry;
     const { output } = entry.result;
-    const size = countCharacters(entry);
+    const size = countCharactersAsJson(entry);
     if (size <= remainingCharacters) {
       remainingCharacters -= size;
       hasKeptResult = true;
@@ -91,7 +91,7 @@ export function findIndexOfFirstEntryToKeep(
   let characters = 0;
   for (let index = entries.length - 1; index >= 0; index--) {
     const entry = entries[index];
-    characters += countCharacters(entry);
+    characters += countCharactersAsJson(entry);
     const hasKeptStep = firstKept < entries.length;
     if (characters > maxCharacters && hasKeptStep) break;
     // A tool result must stay together with its call, so it can't be the first entry that is kept.

@@ -1,7 +1,7 @@
 import type { ProjectStore } from '../../projects/project-store';
 import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { AccountStore } from '../../sign-in/accounts';
-import { createPage } from './pagination';
+import { createResultPage } from './pagination';
 import type { Comment, PullRequestStore } from './pull-request-store';
 import { createCommentRecord, getNameAndEmail } from './records';
 import type { PullRequestRequest } from './request-schema';
@@ -32,7 +32,7 @@ export function createPullRequestCommentManager(
   return {
     list(projectId: string, { number, page, limit }: PullRequestRequest<'comments.list'>) {
       const comments = store.comments(projectId, number, limit + 1, (page - 1) * limit);
-      return createPage(
+      return createResultPage(
         comments.map((comment) => createCommentRecord(accounts, comment)),
         { page, limit },
       );

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createSqlStatementFactory } from '../../statements';
+import { createPreparedStatementFactory } from '../../statements';
 
 export interface PullRequest {
   project_id: string;
@@ -45,7 +45,7 @@ export function createPullRequestStore(
   onStored = (_pullRequest: PullRequest): void => {},
 ) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createSqlStatementFactory(database);
+  const { one, all, run } = createPreparedStatementFactory(database);
   const read = one<PullRequest>('SELECT * FROM pull_requests WHERE project_id = ? AND number = ?');
   const highest = one<{ number: number | null }>(
     'SELECT max(number) AS number FROM pull_requests WHERE project_id = ?',

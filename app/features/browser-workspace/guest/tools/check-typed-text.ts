@@ -31,7 +31,7 @@ function isKept(actual: string, typed: string): boolean {
 }
 
 /** Returns the content of a field if it differs from the text that was typed into it, and null otherwise. */
-export function readUnexpectedFieldValue(
+export function readFieldValueIfDifferent(
   expectedField: ElementQuery & { value: string },
 ): string | null {
   const { element: field } = findElements(expectedField);

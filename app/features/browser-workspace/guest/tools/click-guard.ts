@@ -12,7 +12,7 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * The time after which clicks are no longer blocked, even if `stopBlockingAndDescribeBlockedClick` isn't called.
+ * The time after which clicks are no longer blocked, even if `unblockClicksAndDescribeWrongElement` isn't called.
  * Otherwise, the user's own clicks could be blocked.
  */
 const MAX_GUARD_MS = 2000;
@@ -67,4 +67,4 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
   };
 }
 
-export const stopBlockingAndDescribeBlockedClick = (): string => end();
+export const unblockClicksAndDescribeWrongElement = (): string => end();

@@ -32,7 +32,7 @@ function contentOf(element: Element): (Element | string)[] {
  * Returns the distinct texts in an element, including hidden ones. Leaves out form fields, because their labels can
  * change when the user uses them.
  */
-export function readTexts(
+export function collectDistinctTexts(
   root: Element,
   skippedElements: ReadonlySet<Element> = new Set(),
 ): string[] {
@@ -79,7 +79,7 @@ export function readElementName(element: Element): string {
   }
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
-  const written = () => tidy(isPlain ? first.data : readTexts(element).join(' '));
+  const written = () => tidy(isPlain ? first.data : collectDistinctTexts(element).join(' '));
   // Only `<input>` buttons display their `value` attribute. Other buttons just send it to the server.
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }

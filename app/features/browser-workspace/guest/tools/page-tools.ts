@@ -3,11 +3,11 @@
  * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
-import { readUnexpectedFieldValue } from './check-typed-text';
-import { stopBlockingAndDescribeBlockedClick } from './click-guard';
+import { readFieldValueIfDifferent } from './check-typed-text';
+import { unblockClicksAndDescribeWrongElement } from './click-guard';
 import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
-import { rememberElementsFromEarlierSnapshots } from './remembered-elements';
+import { restoreElementsFromSnapshots } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,10 +18,10 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: rememberElementsFromEarlierSnapshots,
+  recall: restoreElementsFromSnapshots,
   probe: probeLocator,
-  endPress: stopBlockingAndDescribeBlockedClick,
-  readBack: readUnexpectedFieldValue,
+  endPress: unblockClicksAndDescribeWrongElement,
+  readBack: readFieldValueIfDifferent,
   select: selectOptions,
   setValue,
   paste: pasteIntoFocusedField,

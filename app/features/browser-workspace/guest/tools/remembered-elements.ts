@@ -4,7 +4,7 @@
  * same text.
  */
 import type { ElementQuery } from '../../contract/page-tools';
-import { readElementName, readTexts } from './element-texts';
+import { collectDistinctTexts, readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getRenderedParent } from './page-tree';
@@ -90,7 +90,7 @@ function isInCalendarHeader(element: Element): boolean {
     return false;
   const buttons = [...header.querySelectorAll('button[aria-label]')];
   const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
-  return same.length === 1 && !readTexts(header, new Set(buttons)).some(Boolean);
+  return same.length === 1 && !collectDistinctTexts(header, new Set(buttons)).some(Boolean);
 }
 
 /** Returns an element and all its parent elements, from the innermost one to the root of the page. */
@@ -126,7 +126,8 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
     const month = height > 0 && box.matches(CALENDARS) ? readTextOfSurroundingCalendar(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
-    const read = (without?: Set<Element>) => row.flatMap((each) => readTexts(each, without));
+    const read = (without?: Set<Element>) =>
+      row.flatMap((each) => collectDistinctTexts(each, without));
     const texts = read();
     const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
     return { group, text: texts.join('\n'), names, isRow: box.matches(ROWS) };
@@ -179,7 +180,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the elements of the last snapshot as JSON, for `rememberElementsFromEarlierSnapshots`. */
+  /** Returns the elements of the last snapshot as JSON, for `restoreElementsFromSnapshots`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -222,10 +223,10 @@ export class ElementIdentifier {
   }
 }
 
-export function rememberElementsFromEarlierSnapshots(elementListsAsJson: readonly string[]): void {
+export function restoreElementsFromSnapshots(snapshotsAsJson: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const isReloaded = entry?.type === 'reload';
-  for (const snapshot of elementListsAsJson) {
+  for (const snapshot of snapshotsAsJson) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
     const isFromOtherPage = !isReloaded && address !== location.origin + location.pathname;
     for (const [key, element] of elements) remembered.set(key, { ...element, isFromOtherPage });
@@ -233,7 +234,7 @@ export function rememberElementsFromEarlierSnapshots(elementListsAsJson: readonl
 }
 
 /** Forgets the elements of other pages, because their locators may match elements of the current page. */
-export function forgetElementsOfOtherPages(): void {
+export function discardElementReferencesFromPreviousPages(): void {
   for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
 

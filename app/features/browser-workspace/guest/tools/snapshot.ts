@@ -1,18 +1,18 @@
 import type { PageReading } from '../../contract/page-tools';
 import { describeElementForAgent } from './describe-element';
-import { readTexts } from './element-texts';
+import { collectDistinctTexts } from './element-texts';
 import { getAutomationEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { findOpenOverlays } from './open-layers';
 import { getRenderedChildren, isWithin } from './page-tree';
 import {
+  discardElementReferencesFromPreviousPages,
   ElementIdentifier,
-  forgetElementsOfOtherPages,
   readTextOfSurroundingCalendar,
 } from './remembered-elements';
 import { findVisibleElementsInScrolledContainers } from './scrolled-parts';
-import { readShortText } from './short-text';
+import { readTruncatedLabelOrText } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
@@ -59,7 +59,7 @@ const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
  */
 function hasOnlyControls(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
-  return controls.length > 0 && !readTexts(part, new Set(controls)).some(Boolean);
+  return controls.length > 0 && !collectDistinctTexts(part, new Set(controls)).some(Boolean);
 }
 
 /**
@@ -172,7 +172,8 @@ class PageReader {
     if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
     // Skips hidden fields, which libraries create for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;
-    if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
+    if (element.matches(LIVE_REGIONS) && !readTruncatedLabelOrText(element, this.visibility))
+      return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
     return this.visibility.visibleElement(field) ? null : field;
@@ -239,7 +240,7 @@ class PageReader {
 export function snapshot(scope: string): PageReading {
   // Makes the browser complete a pending layout now, so that it doesn't count as reading time.
   document.documentElement.getBoundingClientRect();
-  forgetElementsOfOtherPages();
+  discardElementReferencesFromPreviousPages();
   const reader = new PageReader();
   const reading = reader.read(scope || 'body');
   const parts = reader.isTruncated ? findVisibleElementsInScrolledContainers() : [];

@@ -6,7 +6,7 @@ import { loadBrowserFaviconCandidates } from '../browser-favicons';
 import type { GuestPageOwner } from '../guest-contract';
 import {
   clearLoadError,
-  getDefaultTabTitle,
+  getTabTitleOrUrl,
   navigatingGuests,
   recordLoadFailure,
   touch,
@@ -120,7 +120,7 @@ export function syncTabWithGuestPage(
       const { tab } = found;
       clearLoadError(tab);
       if (isSameDocument) {
-        tab.title = guestPage.title() || getDefaultTabTitle(tab);
+        tab.title = guestPage.title() || getTabTitleOrUrl(tab);
       } else {
         cancelScan();
         setHasDocument(false);

@@ -16,7 +16,7 @@ export function touch(workspace: BrowserWorkspaceRecord): void {
   workspace.updatedAt = new Date().toISOString();
 }
 
-export const getDefaultTabTitle = ({ url, title }: BrowserTabRecord): string =>
+export const getTabTitleOrUrl = ({ url, title }: BrowserTabRecord): string =>
   url.trim() === '' ? NEW_TAB_TITLE : title || url;
 
 export function clearLoadError(tab: BrowserTabRecord): void {
@@ -54,7 +54,7 @@ export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestCo
     return;
   }
   tab.url = url || tab.url;
-  tab.title = guestPage.title() || getDefaultTabTitle(tab);
+  tab.title = guestPage.title() || getTabTitleOrUrl(tab);
   if (url) tab.viewReady = true;
 }
 

@@ -7,7 +7,7 @@ import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import {
   addInstallCommandIfPackagesAreMissing,
-  addPackageInstallation,
+  addPackageInstallCommand,
 } from './package-installation';
 
 it('a preview installs missing packages in their locked versions before it starts', async () => {
@@ -26,9 +26,9 @@ it('a preview installs missing packages in their locked versions before it start
     expectedUrl: 'http://127.0.0.1:3000/',
     readinessCheck: { type: 'http' },
   };
-  await expect(addPackageInstallation(recipe, project)).rejects.toThrow('Commit a npm lockfile');
+  await expect(addPackageInstallCommand(recipe, project)).rejects.toThrow('Commit a npm lockfile');
   await writeFile(join(project, 'package-lock.json'), '{}');
-  const { command, args, readinessCheck } = await addPackageInstallation(recipe, project);
+  const { command, args, readinessCheck } = await addPackageInstallCommand(recipe, project);
   const env = { PATH: `${home}:${process.env.PATH}` };
   const run = (more = {}) =>
     execFileSync(command, args, { cwd, env: { ...env, ...more }, encoding: 'utf8' })
@@ -52,10 +52,12 @@ it('a preview installs missing packages in their locked versions before it start
   await writeFile(join(packages, '.package-lock.json'), '{}');
   expect(await addInstallCommandIfPackagesAreMissing(moved, recipe)).toBe(recipe);
 
-  await expect(addPackageInstallation(recipe, cwd)).rejects.toThrow('lockfile');
-  await expect(addPackageInstallation({ ...recipe, cwd: home }, project)).rejects.toThrow('inside');
+  await expect(addPackageInstallCommand(recipe, cwd)).rejects.toThrow('lockfile');
+  await expect(addPackageInstallCommand({ ...recipe, cwd: home }, project)).rejects.toThrow(
+    'inside',
+  );
   const python = { ...recipe, command: '/usr/bin/python3' };
-  expect(await addPackageInstallation(python, project)).toMatchObject({
+  expect(await addPackageInstallCommand(python, project)).toMatchObject({
     command: '/usr/bin/python3',
   });
 });

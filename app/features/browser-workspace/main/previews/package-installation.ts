@@ -86,7 +86,7 @@ async function bootstrapPreview(
  * Returns the configuration for a folder that was just restored. Its command installs the project's packages before it
  * starts the server.
  */
-export async function addPackageInstallation(
+export async function addPackageInstallCommand(
   config: PreviewConfig,
   dependencyRoot: string,
 ): Promise<PreviewConfig> {
@@ -118,5 +118,5 @@ export async function addInstallCommandIfPackagesAreMissing(
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
   // If there is no lockfile, the right versions are unknown. The server is then started without an installation, and
   // reports the missing packages.
-  return addPackageInstallation(config, root).catch(() => config);
+  return addPackageInstallCommand(config, root).catch(() => config);
 }

@@ -29,7 +29,7 @@ import {
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
 import {
   addInstallCommandIfPackagesAreMissing,
-  addPackageInstallation,
+  addPackageInstallCommand,
 } from './package-installation';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
 import { createDefaultPreviewState } from './read-saved-preview';
@@ -263,7 +263,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     const literals = await this.environment.loadLiteralValues(workspace, config.cwd);
     this.manager.setEnvironment(workspaceId, literals);
     const launchedConfig = dependencyRoot
-      ? await addPackageInstallation(config, dependencyRoot)
+      ? await addPackageInstallCommand(config, dependencyRoot)
       : await addInstallCommandIfPackagesAreMissing(workspace, config);
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launchedConfig)

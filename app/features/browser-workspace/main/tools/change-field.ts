@@ -17,7 +17,7 @@ interface Messages {
  * Sets the value of a field as soon as the field can be changed, and checks whether the page has kept it. Returns the
  * field's values.
  */
-export async function changeFieldAndReadValues(
+export async function changeFieldAndReadNewValues(
   action: PageAction,
   { tool, request }: FieldChange,
   messages: Messages,

@@ -14,7 +14,7 @@ import { type BrowserError, emptyBrowserError } from '../../contract/browser-url
 import type { ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { ActionTimeLimit, clampActionTimeout } from './action-time';
-import { changeFieldAndReadValues } from './change-field';
+import { changeFieldAndReadNewValues } from './change-field';
 import { enumContractValue, MOUSE_BUTTONS, PRESS_KEYS } from './enum-values';
 import { createElementQuery, validateLocator } from './locators';
 import { PageAction } from './page-action';
@@ -116,7 +116,7 @@ export class ElementActions {
         );
       }
       if (fieldState.takesWholeValue) {
-        await changeFieldAndReadValues(
+        await changeFieldAndReadNewValues(
           action,
           { tool: 'setValue', request: { ...createElementQuery(locator), value } },
           {
@@ -165,7 +165,7 @@ export class ElementActions {
           'Provide exactly one non-empty list of at most 100 unique strings: values or labels.',
         );
       }
-      selectedValues = await changeFieldAndReadValues(
+      selectedValues = await changeFieldAndReadNewValues(
         action,
         { tool: 'select', request: { ...createElementQuery(locator), values, labels } },
         {

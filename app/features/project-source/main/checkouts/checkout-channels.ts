@@ -25,7 +25,7 @@ import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
 import { pickProjectFolder } from './pick-project-folder';
 import { ACCESS_CHANGED, assertHasRepository, initializeProjectGit } from './project-git';
-import { savePathInsideProject } from './project-location';
+import { saveProjectPathInGitFolder } from './project-location';
 import { ProjectOrigins } from './project-origins';
 import { joinErrorDetails } from './shared-checkout-failure';
 
@@ -157,7 +157,7 @@ async function registerProjectPath(
       if (worktree !== path) await roots.register(worktree, generation);
     }
     if (roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
-    await savePathInsideProject(path);
+    await saveProjectPathInGitFolder(path);
     return { success: true };
   } catch (error) {
     const details = joinErrorDetails(error);

@@ -7,7 +7,7 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import type { CreatedProjectFolder } from '../../../../shared/channels/session';
+import type { ProjectFolderResult } from '../../../../shared/channels/session';
 import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
 import { PROJECT_STARTERS, type ProjectStarter } from '../../../../shared/project-starter';
@@ -20,9 +20,9 @@ import { isEmptyFolder } from './pick-project-folder';
 import { initializeProjectGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 import {
-  createProjectFolderFailure,
   createProjectsFolder,
   getNewProjectPath,
+  toFolderCreationFailure,
 } from './projects-folder';
 
 /** Checks whether a repository has no commits, changes, refs or remotes. */
@@ -87,7 +87,7 @@ async function createEmptyProject(
   generation: number,
   { roots }: CheckoutServices,
   origins: ProjectOrigins,
-): Promise<CreatedProjectFolder> {
+): Promise<ProjectFolderResult> {
   try {
     await createProjectsFolder(dirname(folder));
     const { isNew } = await claimFolder(folder);
@@ -97,7 +97,7 @@ async function createEmptyProject(
     return { success: true, path: folder };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
-      return createProjectFolderFailure(
+      return toFolderCreationFailure(
         'EEXIST',
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
@@ -118,13 +118,13 @@ export async function createProjectFolder(
   starter: unknown,
   services: CheckoutServices,
   origins: ProjectOrigins,
-): Promise<CreatedProjectFolder> {
+): Promise<ProjectFolderResult> {
   const generation = services.roots.registry.generation();
   const nameError = projectFolderNameError(name, process.platform);
-  if (nameError) return createProjectFolderFailure('invalid_name', nameError);
+  if (nameError) return toFolderCreationFailure('invalid_name', nameError);
   const chosen = starter ?? 'scratch';
   if (!isStarter(chosen))
-    return createProjectFolderFailure('invalid_starter', 'Choose a supported project starter.');
+    return toFolderCreationFailure('invalid_starter', 'Choose a supported project starter.');
   const folder = getNewProjectPath(services.homeFolder, String(name));
   return chosen === 'scratch'
     ? createEmptyProject(folder, generation, services, origins)

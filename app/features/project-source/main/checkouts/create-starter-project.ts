@@ -6,14 +6,14 @@ import {
   GIT_IS_MISSING,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import type { CreatedProjectFolder } from '../../../../shared/channels/session';
+import type { ProjectFolderResult } from '../../../../shared/channels/session';
 import { DISK_FULL, isLocalDiskFullMessage, toIpcFailure } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import type { TemplateStarter } from '../starters/starter-source';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
-import { createProjectFolderFailure, createProjectsFolder } from './projects-folder';
+import { createProjectsFolder, toFolderCreationFailure } from './projects-folder';
 import { fetchLeanPublishEnabled } from './starter-availability';
 
 const STAGING_PREFIX = '.vostrel-starter-';
@@ -56,16 +56,16 @@ async function openStarterProject(
   generation: number,
   { roots }: CheckoutServices,
   origins: ProjectOrigins,
-): Promise<CreatedProjectFolder> {
+): Promise<ProjectFolderResult> {
   const isCurrent = () => roots.registry.generation() === generation;
   const accessChanged = () =>
-    createProjectFolderFailure(
+    toFolderCreationFailure(
       'project_access_changed',
       `Project access changed during setup. The starter folder remains at ${folder}; open it to recover the project.`,
       folder,
     );
   const notRegistered = (why: string) =>
-    createProjectFolderFailure(
+    toFolderCreationFailure(
       'project_registration_failed',
       `The starter files are ready at ${folder}, but ${why}`,
       folder,
@@ -76,7 +76,7 @@ async function openStarterProject(
     await flushNewFolderToDisk(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', getErrorMessage(error));
-    return createProjectFolderFailure(
+    return toFolderCreationFailure(
       'starter_copy_failed',
       addRemedy(
         `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
@@ -117,10 +117,10 @@ export async function createStarterProject(
   registryGeneration: number,
   services: CheckoutServices,
   origins: ProjectOrigins,
-): Promise<CreatedProjectFolder> {
+): Promise<ProjectFolderResult> {
   const { apiBaseUrl, getAccessToken, materializeStarter, roots } = services;
   if (!materializeStarter || !(await fetchLeanPublishEnabled(apiBaseUrl, getAccessToken))) {
-    return createProjectFolderFailure(
+    return toFolderCreationFailure(
       'LEAN_PUBLISH_DISABLED',
       'Project starters are currently unavailable.',
     );
@@ -133,7 +133,7 @@ export async function createStarterProject(
     await materializeStarter(starter, staging);
     await prepareStarterBaseline(staging);
     if (roots.registry.generation() !== registryGeneration) {
-      return createProjectFolderFailure(
+      return toFolderCreationFailure(
         'project_access_changed',
         'Project access changed while the starter was downloading. Retry project creation.',
       );
@@ -142,7 +142,7 @@ export async function createStarterProject(
     return await openStarterProject(staging, folder, registryGeneration, services, origins);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
-      return createProjectFolderFailure(
+      return toFolderCreationFailure(
         'EEXIST',
         'A project with that name already exists in ~/vostrel-projects.',
       );

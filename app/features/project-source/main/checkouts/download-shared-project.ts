@@ -2,7 +2,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { SharedProjectRequest } from '../../contract/checkouts';
-import { readProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { askIfGitMayStartPrograms } from './confirm-folder-programs';
@@ -114,7 +114,7 @@ async function download(
   );
   if (!clone.success) return clone;
   await verify();
-  const root = readProjectRoot(clone.path);
+  const root = readRealPathAndInode(clone.path);
   const approval = root && { root, isCurrent: scope.isCurrent };
   const { generation } = scope;
   const isTrusted =

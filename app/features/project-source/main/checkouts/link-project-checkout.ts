@@ -12,7 +12,7 @@ import type {
   CheckoutBinding,
   GitHubRepositoryIdentity,
 } from '../../contract/checkouts';
-import { readProjectRoot, type TrustedProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode, type TrustedProjectRoot } from '../files/trusted-project-root';
 import {
   type CheckoutRegistrationFacts,
   isSameCheckout,
@@ -23,7 +23,7 @@ import { askIfGitMayStartPrograms } from './confirm-folder-programs';
 import { checked, type DesktopSession, getDesktopSession } from './desktop-scope';
 import { GithubIdentityError, readGhToken } from './github-identity';
 import { updateChatsOfMovedProject } from './moved-project-chats';
-import { savePathInsideProject } from './project-location';
+import { saveProjectPathInGitFolder } from './project-location';
 import type { ProjectOrigins } from './project-origins';
 import { checkSharedProjectRepositoryAccess } from './shared-project-access';
 
@@ -117,7 +117,7 @@ class CheckoutLink {
       throw new Error('The selected folder is no longer available. Choose it again.');
     }
     await checked(roots.register(root.path, this.scope.generation), this.checkScope);
-    await savePathInsideProject(root.path);
+    await saveProjectPathInGitFolder(root.path);
     if (hadFolder) await this.trustWorktrees(root.path);
     return { success: true, checkout: binding };
   }
@@ -130,7 +130,7 @@ class CheckoutLink {
       this.services.dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window);
     const chosen = picked ?? (await checked(choose(), this.checkScope));
     if (!chosen) return null;
-    const root = readProjectRoot(chosen);
+    const root = readRealPathAndInode(chosen);
     if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
     this.selection = { chosen, root };
     const confirmation = askIfGitMayStartPrograms(root.path, this.services, this.origins);
@@ -200,7 +200,7 @@ class CheckoutLink {
   private checkSelection = (): void => {
     this.checkScope();
     const { chosen, root } = this.selection ?? {};
-    const current = chosen && readProjectRoot(chosen);
+    const current = chosen && readRealPathAndInode(chosen);
     const isSame = current && root && current.path === root.path && sameFileIdentity(current, root);
     if (!isSame) throw new Error('The selected folder changed. Choose it again.');
   };

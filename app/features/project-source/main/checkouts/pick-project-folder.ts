@@ -12,7 +12,7 @@ import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
 import { toIpcFailure } from '../../../../shared/ipc-failure';
 import { projectFolderNameError } from '../../../../shared/project-folder-name';
-import { readProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode } from '../files/trusted-project-root';
 import { listNestedRepositories } from '../publishing/nested-repositories';
 import type { CheckoutServices } from './checkout-services';
 import { askIfGitMayStartPrograms } from './confirm-folder-programs';
@@ -78,7 +78,7 @@ export async function pickProjectFolder(
         );
     if (!chosen) return CANCELED;
     const path = findProjectFolder(chosen);
-    const root = readProjectRoot(path);
+    const root = readRealPathAndInode(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
     if (!isFolder(root.path)) throw new Error('This is a file. Choose a project folder instead.');
     const isAllowed = await askIfGitMayStartPrograms(root.path, services, origins);

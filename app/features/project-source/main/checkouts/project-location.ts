@@ -13,7 +13,7 @@ const readLocation = (folder: string): Promise<string | null> =>
   readFileIfPresent(getLocationFile(folder)).catch(() => null);
 
 /** Records a project folder's path, so that the folder is recognized after it was moved or renamed. */
-export async function savePathInsideProject(projectFolder: string): Promise<void> {
+export async function saveProjectPathInGitFolder(projectFolder: string): Promise<void> {
   if ((await readLocation(projectFolder)) === projectFolder) return;
   await writeFileAtomically(getLocationFile(projectFolder), projectFolder, 0o600).catch(() => {});
 }

@@ -1,17 +1,17 @@
 import { join } from 'node:path';
 import { makeFolder } from '../../../../../base/node/make-folder';
-import type { CreatedProjectFolder } from '../../../../shared/channels/session';
+import type { ProjectFolderResult } from '../../../../shared/channels/session';
 import { normalizeProjectFolderName } from '../../../../shared/project-folder-name';
 
 /**
  * Creates the result for a project that couldn't be created. `path` is an existing folder that the user can open
  * instead, if there is one.
  */
-export const createProjectFolderFailure = (
+export const toFolderCreationFailure = (
   code: string,
   error: string,
-  path: string | null = null,
-): CreatedProjectFolder => ({ success: false, code, error, path });
+  existingPath: string | null = null,
+): ProjectFolderResult => ({ success: false, code, error, path: existingPath });
 
 export const getNewProjectPath = (homeFolder: string, name: string): string =>
   join(homeFolder, 'vostrel-projects', normalizeProjectFolderName(name));

@@ -24,7 +24,7 @@ const OF_ONE_FOLDER: readonly BackupFailure[] = [
   ...(['push-too-large', 'push-diverged'] as const),
 ];
 
-export const preventsBackupOfAllFolders = (failure: BackupFailure): boolean =>
+export const affectsEveryFolder = (failure: BackupFailure): boolean =>
   !OF_ONE_FOLDER.includes(failure);
 
 /** How the window shows each failure. Null if it shows nothing. */

@@ -53,7 +53,10 @@ export async function readVostrelGitCheckout(
 }
 
 /** Returns the checked-out branch. Throws if it isn't the expected one. */
-export async function readAndVerifyBranch(root: string, expectedBranch?: string): Promise<string> {
+export async function readBranchAndAssertExpected(
+  root: string,
+  expectedBranch?: string,
+): Promise<string> {
   const currentBranch = await readCurrentBranch(root);
   const ref = currentBranch?.ref ?? (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
   const branch = getBranchName(ref);

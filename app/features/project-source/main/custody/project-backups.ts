@@ -1,9 +1,9 @@
 import { createFence } from '../../../../../base/common/fence';
 import { isRecord } from '../../../../../base/common/is-record';
-import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../../base/common/non-empty-text';
 import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import {
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   hasGitEntry,
   returnOnGitError,
   runGit,
@@ -12,7 +12,7 @@ import {
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { SourceStorageProvider } from '../../contract/custody';
 import type { GitIdentity } from '../publishing/commit';
-import { removeManagedRemote } from '../publishing/managed-remote';
+import { removeVostrelGitRemote } from '../publishing/managed-remote';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectConversationCalls } from '../workspace/git-context';
 import { listWorktrees } from '../workspace/worktrees/branches';
@@ -46,7 +46,8 @@ async function findWorktrees(
   const worktrees = new Map<string, string>();
   for (const { id = '', metadata } of conversations) {
     const { mode, resolved_project_path: folder = '' } = metadata?.git ?? {};
-    const isHere = mode === 'worktree' && paths.has(folder) && !findCheckoutProblem(folder, true);
+    const isHere =
+      mode === 'worktree' && paths.has(folder) && !findReasonCheckoutIsUnusable(folder, true);
     const isValidId = /^[\w-]+$/.test(id);
     if (isHere && isValidId) worktrees.set(id, folder);
   }
@@ -59,7 +60,7 @@ export class ProjectBackups {
 
   async requested(request: unknown): Promise<{ success: boolean }> {
     const { projectId, projectPath, conversationId } = isRecord(request) ? request : {};
-    const folder = nonEmptyText(projectPath);
+    const folder = getTextOrNull(projectPath);
     if (!isProjectId(projectId) || !folder) return { success: false };
     return { success: await this.backUp(projectId, folder, conversationId) };
   }
@@ -73,7 +74,7 @@ export class ProjectBackups {
     // Skips deleted folders. One remaining folder is enough, because a repository shares its settings with all its
     // worktrees.
     for (const folder of folders.filter(hasGitEntry)) {
-      await withProjectGitLock(folder, () => removeManagedRemote(folder, projectId)).catch(
+      await withProjectGitLock(folder, () => removeVostrelGitRemote(folder, projectId)).catch(
         (error) =>
           console.error(`[custody] the git settings of ${folder} could not be removed:`, error),
       );

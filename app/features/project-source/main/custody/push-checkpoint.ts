@@ -13,7 +13,7 @@ import {
   type CheckpointGit,
   type CheckpointGitOptions,
   getGitOutput,
-  runCheckpointGit,
+  runGitForCheckpoint,
 } from '../workspace/checkpoints/checkpoint-git';
 import {
   CHECKPOINT_REF,
@@ -138,7 +138,7 @@ async function createSuccessor(
 /** Sends a checkpoint to Vostrel Git, which only accepts successors of its latest checkpoint. */
 export async function pushCheckpoint(
   request: CheckpointPushRequest,
-  runGit: CheckpointGit = runCheckpointGit,
+  runGit: CheckpointGit = runGitForCheckpoint,
 ): Promise<CheckpointPushOutcome> {
   const { repositoryPath, pushBaseUrl, ref } = request;
   const isAddress = URL.canParse(pushBaseUrl) && /^https?:$/.test(new URL(pushBaseUrl).protocol);
@@ -186,7 +186,7 @@ export async function readBackupTimesOfChats(repositoryPath: string): Promise<Ma
   const chatRefs = getChatCheckpointRef('');
   const list = ['for-each-ref', format, chatRefs, getPushedRef(chatRefs)];
   const output = await getGitOutput(
-    runCheckpointGit(['--git-dir', repositoryPath, ...list], repositoryPath),
+    runGitForCheckpoint(['--git-dir', repositoryPath, ...list], repositoryPath),
   );
   const checkpoints = output.split('\n').map((line) => {
     const [ref = '', tree = '', seconds = ''] = line.split(' ');

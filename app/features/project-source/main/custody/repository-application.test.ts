@@ -3,7 +3,7 @@ import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostr
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   closeRepositoryApplications,
-  getCloudRequestBeingHandled,
+  getCurrentRepositoryScope,
   openRepositoryApplications,
   repositoryApplication,
   setRepositoryApplicationResolver,
@@ -39,11 +39,11 @@ it('a host action gets a new repository session for each call', async () => {
   const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
     await repositoryApplication('/shop');
     await repositoryApplication('/shop');
-    return getCloudRequestBeingHandled();
+    return getCurrentRepositoryScope();
   });
   expect(resolve).toHaveBeenCalledTimes(2);
   expect(seen).toMatchObject({ conversationId: 'c', enabled: true });
-  expect(getCloudRequestBeingHandled()).toBeUndefined();
+  expect(getCurrentRepositoryScope()).toBeUndefined();
 });
 
 describe('an operation that reads pull requests', () => {

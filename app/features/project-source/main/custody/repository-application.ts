@@ -32,7 +32,7 @@ const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
 
-export const getCloudRequestBeingHandled = (): RepositoryApplicationScope | undefined =>
+export const getCurrentRepositoryScope = (): RepositoryApplicationScope | undefined =>
   scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
@@ -69,7 +69,7 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
 /**
- * Runs an operation for a request of the cloud service. During the operation, `getCloudRequestBeingHandled` returns
+ * Runs an operation for a request of the cloud service. During the operation, `getCurrentRepositoryScope` returns
  * this request.
  */
 export async function withRepositoryApplicationRequest<Result>(

@@ -9,7 +9,7 @@ import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../bas
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
   forgetRepositorySession,
-  getCloudRequestBeingHandled,
+  getCurrentRepositoryScope,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
@@ -82,7 +82,7 @@ export function desktopRepositoryApplicationResolver(
 
   return async (root) => {
     const account = getAccountId();
-    const scope = getCloudRequestBeingHandled();
+    const scope = getCurrentRepositoryScope();
     if (scope && !scope.enabled) return null;
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();

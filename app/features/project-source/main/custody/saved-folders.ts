@@ -10,7 +10,7 @@ import {
   type ProjectBackupServices,
   type SavedFolder,
 } from './back-up-folder';
-import { type BackupFailure, preventsBackupOfAllFolders, SHOWN_FAILURES } from './backup-failures';
+import { affectsEveryFolder, type BackupFailure, SHOWN_FAILURES } from './backup-failures';
 
 interface KnownFolder extends SavedFolder {
   failure: BackupFailure | null;
@@ -118,7 +118,7 @@ export class SavedFolders {
         console.error(`[custody] ${folder.path} could not be backed up:`, error);
       }
       this.known.set(folder.ref, { ...folder, failure, excluded: 0, unreadable: [] });
-      if (!failure || preventsBackupOfAllFolders(failure)) throw error;
+      if (!failure || affectsEveryFolder(failure)) throw error;
       return null;
     }
   }

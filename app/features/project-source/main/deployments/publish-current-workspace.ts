@@ -4,7 +4,7 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   describeFilesNewlyExcludedFromCommits,
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   isChatWorktree,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -20,19 +20,19 @@ import {
   updateProjectFolder,
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { describeAndForgetFilesChangedByHooks } from '../publishing/hook-changes';
+import { takeHookChangesMessage } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   checkConsentToPushUserCommits,
   type IsSentToExternalHost,
-  removeExcludedFilesFromWorktree,
+  removeFilesExcludedFromCommits,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import { checkForPublishableApp, readPublishPlan } from './publish-plan';
-import { chooseSourceProvider, readPublishedProject } from './published-project';
+import { confirmPublishableBeforeBuild, readPublishPlan } from './publish-plan';
+import { chooseGitHostForProject, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 const LOST_WORKTREE =
@@ -83,15 +83,15 @@ async function publish(
     'Another worktree for this project is already publishing. Wait for it to finish.';
   return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
-    await checkForPublishableApp(workspace);
+    await confirmPublishableBeforeBuild(workspace);
     assertCurrent();
-    const sourceProvider = await chooseSourceProvider(project, options);
+    const sourceProvider = await chooseGitHostForProject(project, options);
     const isManaged = sourceProvider === 'vostrel';
     const consent = { isSent: async () => !isManaged, hasUserApprovedPush: true };
     const refusal = await checkConsentToPushUserCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeExcludedFilesFromWorktree(workspace, consent.isSent),
+      removeFilesExcludedFromCommits(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -118,7 +118,7 @@ async function publish(
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       describeFilesNewlyExcludedFromCommits(workspace),
-      describeAndForgetFilesChangedByHooks(workspace),
+      takeHookChangesMessage(workspace),
       submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');
@@ -136,7 +136,7 @@ async function checkWorkspace(
   projectPath: string,
   { isProjectRootRegistered }: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'>,
 ) {
-  if (isChatWorktree(projectPath) && findCheckoutProblem(projectPath)) {
+  if (isChatWorktree(projectPath) && findReasonCheckoutIsUnusable(projectPath)) {
     return createIpcFailure(LOST_WORKTREE, 'WORKTREE_MISSING');
   }
   const workspace = await realpath(projectPath).catch(() => null);

@@ -4,8 +4,8 @@ import { returnOnGitError, runGit, withProjectGitLock } from '../../../../../bas
 import { suggestedRepositoryName } from '../custody/custody-route';
 import { ensureGithubRepository } from '../github-sync/ensure-github-repository';
 import {
-  getCommitter,
   getGitHubPushEnvironment,
+  getIdentityForNewCommits,
   pushToGitHub,
 } from '../github-sync/sync-github-repository';
 import {
@@ -130,7 +130,7 @@ async function prepare(
   const { projectId, workspace, project, options, signal, assertCurrent } = context;
   const { commands } = options;
   assertCurrent();
-  const { env, resolveIdentity } = await getCommitter(workspace, { commands });
+  const { env, resolveIdentity } = await getIdentityForNewCommits(workspace, { commands });
   const identity = async () => {
     const author = await resolveIdentity();
     assertCurrent();

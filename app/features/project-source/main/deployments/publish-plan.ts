@@ -13,7 +13,7 @@ import {
   runGit,
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
-import { checkWhetherProjectIsPublishable } from '../../../../../base/node/project/find-app';
+import { findWhatMakesProjectPublishable } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
@@ -29,7 +29,7 @@ import {
   createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
   type IsSentToExternalHost,
-  listFilesNotToCommit,
+  listFilesExcludedFromNextCommit,
 } from '../workspace/own-work/user-consent';
 import { findFilesWithUserChanges } from '../workspace/own-work/user-files';
 
@@ -67,20 +67,20 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 interface AppFiles {
   files: ProjectFiles;
   /** “build” if only building the project can show whether it contains an app, or null if it contains none. */
-  kind: Awaited<ReturnType<typeof checkWhetherProjectIsPublishable>>;
+  kind: Awaited<ReturnType<typeof findWhatMakesProjectPublishable>>;
 }
 
 /** Looks for an app in the folder and in the main branch, because publishing merges the two. */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
-  const kind = await checkWhetherProjectIsPublishable(files);
+  const kind = await findWhatMakesProjectPublishable(files);
   if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
   const mainBranch = await detectDefaultBranch(workspace);
   const currentBranch = await readCheckedOutBranch(workspace);
   if (!mainBranch || mainBranch === currentBranch) return { files, kind };
 
   const mainFiles = filesOfBranch(workspace, mainBranch);
-  const mainKind = await checkWhetherProjectIsPublishable(mainFiles);
+  const mainKind = await findWhatMakesProjectPublishable(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
@@ -88,7 +88,7 @@ async function findAppFiles(workspace: string): Promise<AppFiles> {
  * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
  * error that tells the user what to do. Returns false if only the build can show whether there is an app.
  */
-export async function checkForPublishableApp(workspace: string): Promise<boolean> {
+export async function confirmPublishableBeforeBuild(workspace: string): Promise<boolean> {
   const { files, kind } = await findAppFiles(workspace);
   if (!kind) {
     const explanation = await explainHowToPublish(filesOfWorkspace(workspace));
@@ -143,7 +143,7 @@ async function sortOwnFilesFirst(
 ): Promise<string[]> {
   const userFiles = await findFilesWithUserChanges(workspace);
   const userNames = await runWithoutBlockingEventLoop(namesWithFolders(userFiles.keys()));
-  const excluded = await listFilesNotToCommit(workspace, isSent);
+  const excluded = await listFilesExcludedFromNextCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
     ...included.filter((path) => userNames.has(path)),
@@ -239,7 +239,7 @@ export async function readPublishPlan(
   const hostCheck = isSentToExternalHost(workspace);
   const getCheckResult = () => hostCheck;
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
-    checkForPublishableApp(workspace),
+    confirmPublishableBeforeBuild(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
     findSentCommits(workspace, getCheckResult),

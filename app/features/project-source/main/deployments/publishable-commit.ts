@@ -1,7 +1,7 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
-import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
+import { assertCommittableAndReadState, type CommitErrors } from '../publishing/committable-state';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
@@ -22,7 +22,7 @@ export async function commitForPublishing(
   options: Pick<GitCommitOptions, 'env' | 'resolveIdentity' | 'signal'>,
   gitPath = resolvedGitPath,
 ): Promise<string> {
-  const { hasChanges, hasHead } = await readCommittableState(root, REFUSALS, gitPath);
+  const { hasChanges, hasHead } = await assertCommittableAndReadState(root, REFUSALS, gitPath);
   if (!hasChanges && !hasHead) {
     throw new PublishPreparationError(
       'EMPTY_WORKSPACE',

@@ -91,7 +91,7 @@ export async function readPublishedProject(
 }
 
 /** Returns the git host that stores the project's code, or will store it. */
-export async function chooseSourceProvider(
+export async function chooseGitHostForProject(
   { root, provider, isLinked, isManaged }: PublishedProject,
   { getSourceStorageProvider }: Pick<DeploymentPublisherOptions, 'getSourceStorageProvider'>,
 ): Promise<'vostrel' | 'github'> {
@@ -114,6 +114,6 @@ export async function isPublishedToGitHub(
   const accessToken = await options.getAccessToken();
   if (!accessToken) throw new Error('Sign in before publishing.');
   const project = await readPublishedProject(projectId, workspace, accessToken, options);
-  const provider = await chooseSourceProvider(project, options);
+  const provider = await chooseGitHostForProject(project, options);
   return provider === 'github';
 }

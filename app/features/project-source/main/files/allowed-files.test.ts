@@ -25,7 +25,7 @@ import {
 } from './allowed-file';
 import { readAllowedProjectSymlink, readSymlinkFromVerifiedParent } from './allowed-symlink';
 import { overwriteOpenedFile } from './overwrite-file';
-import { readProjectRoot, type TrustedProjectRoot } from './trusted-project-root';
+import { readRealPathAndInode, type TrustedProjectRoot } from './trusted-project-root';
 
 let folder: string;
 let project: string;
@@ -39,7 +39,7 @@ beforeEach(async () => {
   await mkdir(project);
   await writeFile(file, 'project text');
   await writeFile(join(folder, 'secret'), 'secret');
-  const root = readProjectRoot(project);
+  const root = readRealPathAndInode(project);
   roots = root ? [root] : [];
 });
 

@@ -20,7 +20,7 @@ export interface ProjectRootApproval {
 }
 
 /** Returns the current path and identity of a folder, or null if it doesn't exist. */
-export function readProjectRoot(path: string): TrustedProjectRoot | null {
+export function readRealPathAndInode(path: string): TrustedProjectRoot | null {
   try {
     const { realPath } = canonicalPathIdentity(path);
     if (!realPath) return null;

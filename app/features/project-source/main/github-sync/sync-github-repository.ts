@@ -20,23 +20,23 @@ import { addGhCredentialHelper } from '../custody/github/token-environment';
 import { createGitCommit, type GitCommitResult } from '../publishing/commit';
 import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
-import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
+import { assertCommittableAndReadState, type CommitErrors } from '../publishing/committable-state';
 import {
   type GithubPublishState,
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { describeAndForgetFilesChangedByHooks } from '../publishing/hook-changes';
+import { takeHookChangesMessage } from '../publishing/hook-changes';
 import { findNestedRepositoryError } from '../publishing/nested-repositories';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
+  applyUserFilesDecisionOrAsk,
   checkConsentToPushUserCommits,
   createCommitConsentFailure,
   findUserCommitsNeedingPushConsent,
-  prepareUserFilesForCommit,
   rememberPushApproval,
 } from '../workspace/own-work/user-consent';
 import type { GitHubRepositoryTarget } from './created-repository-record';
@@ -104,7 +104,7 @@ export class MissingConsentError extends GitHubSyncError {
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
 /** Returns the author for commits. Prefers the one in git's settings to the GitHub account. */
-export async function getCommitter(
+export async function getIdentityForNewCommits(
   root: string,
   { commands }: Pick<GitHubSyncOptions, 'commands'>,
 ) {
@@ -174,7 +174,9 @@ async function assertUsersWorkMayBeSent(
   // In a chat's worktree, only some of the changes belong to the user, so only these need the user's consent.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
-    const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
+    const { question, note } = await applyUserFilesDecisionOrAsk(root, options.ownFiles, {
+      isSent,
+    });
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
@@ -195,7 +197,7 @@ async function commitChanges(
   const hasChanges = state.hasChanges && (await readState()).hasChanges;
   if (!hasChanges && state.hasHead) return false;
 
-  const committer = await getCommitter(root, options);
+  const committer = await getIdentityForNewCommits(root, options);
   const commit = (message: string) =>
     createGitCommit(root, message, { ...committer, gitPath, allowEmpty: !hasChanges });
   // Uses a standard message if no model is available.
@@ -314,7 +316,7 @@ export async function pushToGitHub(
 async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRepository> {
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
-  const state = await readCommittableState(root, REFUSALS, gitPath);
+  const state = await assertCommittableAndReadState(root, REFUSALS, gitPath);
   const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
   // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
@@ -352,7 +354,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       commands,
       repositoryId: repository?.id,
     });
-    const committer = await getCommitter(root, options);
+    const committer = await getIdentityForNewCommits(root, options);
     const isMerged = await mergeNewCommitsFromGitHub(root, target, { network, committer, gitPath });
     if (!isMerged) throw new UnmergedCommitsError(`${target.remoteName}/${target.branch}`);
     assertCurrent();
@@ -364,10 +366,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [
-    describeFilesNewlyExcludedFromCommits(root),
-    describeAndForgetFilesChangedByHooks(root),
-  ];
+  const commitNotices = [describeFilesNewlyExcludedFromCommits(root), takeHookChangesMessage(root)];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {

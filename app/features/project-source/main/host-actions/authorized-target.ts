@@ -4,7 +4,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import type { GitPushTarget } from '../publishing/push';
-import { getText, getTrimmedText, type HostPayload } from './host-operation';
+import { getTextOrEmpty, getTrimmedText, type HostPayload } from './host-operation';
 
 /**
  * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
@@ -57,12 +57,12 @@ export async function authorizedGitTarget(
 }
 
 /** Returns the only address and branch from which the cloud service may update the checked-out branch. */
-export async function getRemoteBranchAllowedForPull(
+export async function getRemoteBranchToPull(
   root: string,
   payload: HostPayload,
 ): Promise<GitPushTarget> {
   const { postCodeAction, sourceStorageProvider: provider } = payload;
-  const expectedBranch = getText(payload, 'expectedBranch');
+  const expectedBranch = getTextOrEmpty(payload, 'expectedBranch');
   const isKnownProvider = provider === 'github' || provider === 'vostrel';
   if (postCodeAction !== true || !expectedBranch || !isKnownProvider) {
     throw new Error('A conversation-bound Git destination and branch are required.');

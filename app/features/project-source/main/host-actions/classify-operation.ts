@@ -4,7 +4,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { CollaboratorAction } from '../../../../../base/common/collaborator-permissions';
 import type { AllOrStagedChanges } from '../../../../../base/node/git';
-import { getText } from './host-operation';
+import { getTextOrEmpty } from './host-operation';
 
 const ACTIONS = new Map<string, CollaboratorAction>(
   Object.entries({
@@ -45,7 +45,7 @@ export function getRequiredPermission({
   operationName,
   payload = {},
 }: HostActionRequest): CollaboratorAction {
-  const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
+  const action = operationName === 'git.action' ? `:${getTextOrEmpty(payload, 'operation')}` : '';
   return ACTIONS.get(operationName + action) ?? 'other';
 }
 
@@ -56,7 +56,7 @@ export function getChangesToCommit({
 }: HostActionRequest): AllOrStagedChanges | null {
   if (operationName === 'git.commit' || operationName === 'github.pr.create') return 'all';
   if (operationName !== 'git.action') return null;
-  const action = getText(payload, 'operation');
+  const action = getTextOrEmpty(payload, 'operation');
   if (action === 'commit-staged') return 'staged';
   return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
 }
@@ -65,7 +65,8 @@ export function getChangesToCommit({
 export function isPushingBranch({ operationName, payload = {} }: HostActionRequest): boolean {
   if (operationName === 'git.push' || operationName === 'github.pr.create') return true;
   return (
-    operationName === 'git.action' && ['push', 'create-pr'].includes(getText(payload, 'operation'))
+    operationName === 'git.action' &&
+    ['push', 'create-pr'].includes(getTextOrEmpty(payload, 'operation'))
   );
 }
 
@@ -80,6 +81,6 @@ export function getRequestingCollaborator({
   payload = {},
 }: HostActionRequest): string | null {
   if (actorRole !== HostActionActorRole.HOST) return actorUserId || 'unknown';
-  const author = getText(payload, 'turnAuthorId');
+  const author = getTextOrEmpty(payload, 'turnAuthorId');
   return author && author !== actorUserId ? author : null;
 }

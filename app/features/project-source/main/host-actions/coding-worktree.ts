@@ -3,7 +3,7 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   isChatWorktree,
   isCollaboratorWorktree,
   markWorktreeAsCreatedForCollaborator,
@@ -30,7 +30,10 @@ import {
 } from '../workspace/worktrees/bind-worktree';
 import { isChatAllowedToChangeFiles } from '../workspace/worktrees/chat-write-access';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
-import { assertMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
+import {
+  assertMetadataFitsSizeLimit,
+  rememberLeftCheckout,
+} from '../workspace/worktrees/checkout-history';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import {
   createOrRepairWorktree,
@@ -40,7 +43,7 @@ import { createWorktreeNotesForAgent } from '../workspace/worktrees/describe-fil
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import {
   getRequiredText,
-  getText,
+  getTextOrEmpty,
   type HostOperation,
   HostOperationError,
   invalidArgument,
@@ -59,7 +62,7 @@ async function repositoryFolder(
   { authorizeProjectRoot }: WorktreeOperationServices,
 ): Promise<string> {
   const { repo_root: projectFolder, mode } = conversation.metadata?.git ?? {};
-  const isUsable = !findCheckoutProblem(root, mode === 'worktree');
+  const isUsable = !findReasonCheckoutIsUnusable(root, mode === 'worktree');
   if (isUsable || !projectFolder) return root;
   return (await authorizeProjectRoot(projectFolder)) ? projectFolder : root;
 }
@@ -108,7 +111,7 @@ async function selectCheckout(
     ...(isOtherCheckout && { pull_request: null }),
     ...(worktrees && { worktrees }),
   };
-  if (worktrees) assertMetadataSize(conversation, patch);
+  if (worktrees) assertMetadataFitsSizeLimit(conversation, patch);
 
   if (!isProjectRootRegistered(path)) await registerProjectRoot(path);
   const previousFolder = folders.find(id);
@@ -259,7 +262,10 @@ async function ensureCodingWorktree(
   const saved = conversation.metadata?.git;
   const folder = await repositoryFolder(root, conversation, services);
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
-  if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
+  if (
+    saved?.mode === 'worktree' &&
+    findReasonCheckoutIsUnusable(saved.resolved_project_path, true)
+  ) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     return ensureCodingWorktree(
       restored.context.resolvedProjectPath,
@@ -349,7 +355,7 @@ export function createWorktreeOperations(
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
         const folder = await repositoryFolder(root, conversation, services);
-        const checkout = await findCheckout(folder, getText(payload, 'path'), root).catch(
+        const checkout = await findCheckout(folder, getTextOrEmpty(payload, 'path'), root).catch(
           (error) => {
             throw invalidArgument(getErrorMessage(error));
           },

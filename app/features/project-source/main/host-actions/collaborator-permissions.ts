@@ -32,7 +32,12 @@ import {
   type OperationEffects,
 } from './describe-operation';
 import { HostOperationError, staleState } from './host-operation';
-import { type IncomingChanges, mergedBy, previewMerge, previewPull } from './incoming-changes';
+import {
+  fetchIncomingChanges,
+  type IncomingChanges,
+  mergedBy,
+  previewMerge,
+} from './incoming-changes';
 import { verifyPullRequestDestination } from './pull-request-destination';
 import type { PullRequestOperationServices } from './pull-request-operations';
 import {
@@ -143,7 +148,7 @@ export class CollaboratorPermissions {
     const extent = getChangesToCommit(request);
     const { conversationId, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
-    const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;
+    const pulled = operationName === 'git.pull' ? await fetchIncomingChanges(request, root) : null;
     const findEffects = async (): Promise<OperationEffects> => ({
       incomingChanges: pulled ?? (await this.findMerged(request, root)),
       files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],

@@ -2,7 +2,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { GitOperation, UserFilesDecision } from '../../contract/git-actions';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { persistGitActionPullRequestMetadata } from '../workspace/actions/conversation-metadata';
-import { readGitActionViewAndUpdateConversation } from '../workspace/actions/git-action-view-storage';
+import { refreshGitStatusForConversation } from '../workspace/actions/git-action-view-storage';
 import { isConversationLinkedPullRequest } from '../workspace/actions/pull-request-metadata';
 import {
   type GitActionRunServices,
@@ -10,8 +10,11 @@ import {
 } from '../workspace/actions/run-git-action';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { createCheckoutChangeNotifier } from './checkout-change-notifier';
-import { getText, type HostOperation } from './host-operation';
-import { getMergeRestriction, type PullRequestOperationServices } from './pull-request-operations';
+import { getTextOrEmpty, type HostOperation } from './host-operation';
+import {
+  getRepositoryAllowedForMerge,
+  type PullRequestOperationServices,
+} from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
   conversations: ConversationGitCalls;
@@ -65,7 +68,7 @@ export function createGitActionOperations(
         request.conversationId,
       );
       const options = { ...services, forceRefresh: true };
-      const built = await readGitActionViewAndUpdateConversation(root, conversation, options);
+      const built = await refreshGitStatusForConversation(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
     },
     'git.action': async ({ root, payload, request, guest }) => {
@@ -82,18 +85,18 @@ export function createGitActionOperations(
           projectId: conversation?.project_id,
           baseBranch: conversation?.metadata?.git?.base_branch,
           linkedPr: conversation?.metadata?.pull_request?.number,
-          expectedBranch: getText(payload, 'expectedBranch') || null,
+          expectedBranch: getTextOrEmpty(payload, 'expectedBranch') || null,
           conversationId: request.conversationId,
-          conversationTitle: getText(payload, 'conversationTitle') || null,
-          latestUserText: getText(payload, 'latestUserText') || null,
-          commitMessage: getText(payload, 'commitMessage') || null,
+          conversationTitle: getTextOrEmpty(payload, 'conversationTitle') || null,
+          latestUserText: getTextOrEmpty(payload, 'latestUserText') || null,
+          commitMessage: getTextOrEmpty(payload, 'commitMessage') || null,
           ownFiles: payload.ownFiles as UserFilesDecision | undefined,
           sendsOwnCommits: payload.sendsOwnCommits === true,
           isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
-          prHeadSha: getText(payload, 'prHeadSha') || null,
-          mergeTarget: getMergeRestriction(payload),
+          prHeadSha: getTextOrEmpty(payload, 'prHeadSha') || null,
+          mergeTarget: getRepositoryAllowedForMerge(payload),
           guest,
         },
         services,

@@ -12,7 +12,7 @@ import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
   assertPublicationCommitSnapshot,
-  draftCommitMessageAndAssertFilesUnchanged,
+  draftCommitMessageUnlessFilesChange,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
@@ -29,15 +29,15 @@ import {
 } from '../workspace/diffs/git-diffs';
 import { buildLocalContext } from '../workspace/git-context';
 import {
-  assertMayCommitWithoutAsking,
+  assertCommitNeedsNoConsent,
   type IsSentToExternalHost,
-  removeExcludedFilesFromWorktree,
+  removeFilesExcludedFromCommits,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { authorizedGitTarget, getRemoteBranchAllowedForPull } from './authorized-target';
+import { authorizedGitTarget, getRemoteBranchToPull } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
   createHiddenFileAccessError,
@@ -84,7 +84,7 @@ const syncBranch =
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      const target = await getRemoteBranchAllowedForPull(root, payload);
+      const target = await getRemoteBranchToPull(root, payload);
       await update(call, target);
       return { status: await readCheckoutStateForCommit(root) };
     });
@@ -145,9 +145,9 @@ export function createGitOperations(
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
       // A collaborator's commit needs no further consent, because the user has already allowed it.
-      if (guest) await removeExcludedFilesFromWorktree(root, isSent);
+      if (guest) await removeFilesExcludedFromCommits(root, isSent);
       else
-        await assertMayCommitWithoutAsking(root, {
+        await assertCommitNeedsNoConsent(root, {
           staged: changedFiles,
           isSent,
           isAlsoPushed: false,
@@ -175,7 +175,7 @@ export function createGitOperations(
       const draftAndCommit = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
-        const draftOnce = () => draftCommitMessageAndAssertFilesUnchanged(root, draft);
+        const draftOnce = () => draftCommitMessageUnlessFilesChange(root, draft);
         return commitWithDraft(root, initialState, draftOnce, commitWith, { guest });
       };
       const result = givenMessage ? await commitWith(givenMessage) : await draftAndCommit();
@@ -213,7 +213,7 @@ export function createGitOperations(
       const target = await authorizedGitTarget(root, payload, state);
       const isSent = isSentFor(request);
       const extent = { staged: [], isSent, isAlsoPushed: true, isPush: !target };
-      if (!guest) await assertMayCommitWithoutAsking(root, extent);
+      if (!guest) await assertCommitNeedsNoConsent(root, extent);
       const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
       return { upstreamSet: result.upstreamSet, status: await readCheckoutStateForCommit(root) };

@@ -8,7 +8,7 @@ import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-a
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import {
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   hasImportableGitRepository,
   runWithoutGitHooks,
 } from '../../../../../base/node/git';
@@ -28,7 +28,7 @@ import { fileOperations } from './file-operations';
 import { createGitActionOperations, type GitActionServices } from './git-action-operations';
 import { createGitOperations } from './git-operations';
 import {
-  getText,
+  getTextOrEmpty,
   type HostOperation,
   HostOperationError,
   type HostPayload,
@@ -166,14 +166,14 @@ export class HostOperationRouter {
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
     if (operationName === 'project.provision_worktree')
-      return getText(payload, 'projectPath') || null;
+      return getTextOrEmpty(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
-    if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
+    if (root && isPullRequestRead(request) && findReasonCheckoutIsUnusable(root)) {
       const projectFolder = await this.findProjectFolder(conversationId);
       if (projectFolder) return projectFolder;
       throw new HostOperationError(HostActionErrorCode.INVALID_PATH, FOLDER_GONE);
     }
-    const requestedPath = getText(payload, 'workspacePath');
+    const requestedPath = getTextOrEmpty(payload, 'workspacePath');
     if (!root || !requestedPath) return root;
     const checkout = await findCheckout(root, requestedPath);
     return checkout.path;

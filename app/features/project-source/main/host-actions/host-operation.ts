@@ -3,7 +3,7 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { getErrorMessage } from '../../../../../base/common/message-of';
-import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { getTextOrNull, hasText } from '../../../../../base/common/non-empty-text';
 import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
 
@@ -46,14 +46,14 @@ export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 
 /** Returns the value if it is a string, and an empty string otherwise. */
-export const getText = (payload: HostPayload, key: string): string =>
-  nonEmptyText(payload[key]) ?? '';
+export const getTextOrEmpty = (payload: HostPayload, key: string): string =>
+  getTextOrNull(payload[key]) ?? '';
 
 export const getTrimmedText = (payload: HostPayload, key: string): string =>
-  getText(payload, key).trim();
+  getTextOrEmpty(payload, key).trim();
 
 export function getRequiredText(payload: HostPayload, key: string): string {
-  const text = getText(payload, key);
+  const text = getTextOrEmpty(payload, key);
   if (!text) throw invalidArgument(`${key} is required.`);
   return text;
 }

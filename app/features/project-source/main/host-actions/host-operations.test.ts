@@ -7,7 +7,7 @@ import {
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
-import { findCheckoutProblem } from '../../../../../base/node/git';
+import { findReasonCheckoutIsUnusable } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import {
@@ -19,7 +19,7 @@ import {
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { removeUserChangesFromChat } from '../workspace/own-work/remove-user-files';
+import { removeUserChangesFromWorktree } from '../workspace/own-work/remove-user-files';
 import { findUserFilesUnchangedByChat } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostOperationServices } from './host-services-fixture';
@@ -472,9 +472,9 @@ describe('a conversation whose agent is about to change files', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await removeUserChangesFromChat(path, await findUserFilesUnchangedByChat(path))).toEqual(
-      [],
-    );
+    expect(
+      await removeUserChangesFromWorktree(path, await findUserFilesUnchangedByChat(path)),
+    ).toEqual([]);
   });
 
   it('gets a new worktree if the project was deleted and restored from a backup', async () => {
@@ -497,7 +497,7 @@ describe('a conversation whose agent is about to change files', () => {
     expect(await worktrees()).toHaveLength(2);
     await rename(project, `${project}-moved`);
     const left = String(stored.metadata?.git?.resolved_project_path);
-    expect(findCheckoutProblem(left)).toBe(FOLDER_GONE);
+    expect(findReasonCheckoutIsUnusable(left)).toBe(FOLDER_GONE);
     for (const again of [() => {}, restart]) {
       again();
       expect(await run('repository.pr.list', { numbers: [1] })).toEqual({

@@ -1,5 +1,5 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { readProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode } from '../files/trusted-project-root';
 import { hasExternalRemote } from '../publishing/external-remotes';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
@@ -28,7 +28,7 @@ export function createHostOperationServices({
     isProjectRootRegistered,
     authorizeProjectRoot: async (path) => allowedFolders.has(path),
     getAllowedProjectRoots: () =>
-      [...allowedFolders].flatMap((path) => readProjectRoot(path) ?? []),
+      [...allowedFolders].flatMap((path) => readRealPathAndInode(path) ?? []),
     registerProjectRoot: async (path) => allowedFolders.add(path),
     unregisterProjectRoot: async (path) => allowedFolders.delete(path),
     gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),

@@ -23,7 +23,7 @@ interface Chat {
 }
 
 /** Starts a new chat, and returns a function that runs host operations for it as the cloud service does. */
-export function startCloudControlledChat(
+export function startChatWithSimulatedCloud(
   projectFolder: string,
   chat: Chat,
   pullRequests: PullRequestService,
@@ -82,7 +82,7 @@ export async function createProjectOnVostrelGit() {
   const pullRequests = createPullRequestService({ vostrel, github: vostrel });
   const begin = () => {
     chat.isHostAway = false;
-    return startCloudControlledChat(project.work, chat, pullRequests);
+    return startChatWithSimulatedCloud(project.work, chat, pullRequests);
   };
   const close = async () => {
     await project.remove();

@@ -12,8 +12,8 @@ import { findPullRequestRemote, freshlyFetchedTrunkCommit } from '../merged-work
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { NEW_COMMITS, type PullRequestService } from '../workspace/observation/pull-requests';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { getRemoteBranchAllowedForPull } from './authorized-target';
-import { getText, invalidArgument, staleState } from './host-operation';
+import { getRemoteBranchToPull } from './authorized-target';
+import { getTextOrEmpty, invalidArgument, staleState } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
 export interface IncomingChanges {
@@ -32,13 +32,12 @@ const runForRequest = <Result>(request: HostActionRequest, find: () => Promise<R
   );
 
 /** Returns the changes that a pull would make now, without changing the checkout. */
-export const previewPull = (request: HostActionRequest, root: string): Promise<IncomingChanges> =>
+export const fetchIncomingChanges = (
+  request: HostActionRequest,
+  root: string,
+): Promise<IncomingChanges> =>
   runForRequest(request, async () => {
-    const {
-      branch,
-      remote: name,
-      url,
-    } = await getRemoteBranchAllowedForPull(root, request.payload ?? {});
+    const { branch, remote: name, url } = await getRemoteBranchToPull(root, request.payload ?? {});
     const commit = await fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
     return { commit, folder: root, before: 'HEAD', after: commit };
   });
@@ -68,7 +67,7 @@ export const previewMerge = (
     const remote = await findPullRequestRemote(root);
     const commit = headSha && (await fetchMergedPullRequestHead(root, remote, { number, headSha }));
     if (!commit || !baseBranch) throw new Error('The PR head could not be verified.');
-    const expectedCommit = getText(request.payload ?? {}, 'prHeadSha') || headSha;
+    const expectedCommit = getTextOrEmpty(request.payload ?? {}, 'prHeadSha') || headSha;
     if (commit !== headSha || commit !== expectedCommit) throw staleState(NEW_COMMITS);
 
     const { repoRoot: folder } = await findCheckout(root, root);

@@ -3,7 +3,7 @@ import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import type { CodeReviewAction } from '../workspace/observation/review-step';
 import { storePullRequest } from './git-action-operations';
 import {
-  getText,
+  getTextOrEmpty,
   type HostOperation,
   type HostOperationCall,
   type HostPayload,
@@ -18,7 +18,7 @@ const UNAVAILABLE = 'The post-code source provider is unavailable.';
 async function assertProvider(root: string, payload: HostPayload): Promise<void> {
   const { sourceStorageProvider: provider } = payload;
   if (provider === 'vostrel') {
-    const url = getText(payload, 'managedRemoteUrl');
+    const url = getTextOrEmpty(payload, 'managedRemoteUrl');
     if (!url) throw new Error('The managed PR checkout differs from the authorized project.');
     if (await readVostrelGitCheckout(root, url)) return;
     throw new Error('The authorized Vostrel source has no verified managed PR handler.');
@@ -44,14 +44,14 @@ export function createCodeReviewOperations({
       .catch(() => null);
     return {
       ...parsePullRequestToCreate(payload, request, conversation),
-      action: getText(payload, 'action'),
+      action: getTextOrEmpty(payload, 'action'),
       number: validPrNumber(payload.number),
-      baseBranch: getText(payload, 'baseBranch') || 'main',
+      baseBranch: getTextOrEmpty(payload, 'baseBranch') || 'main',
       generatedText: payload.generatedText === true,
-      verificationWarning: getText(payload, 'verificationWarning'),
-      verificationSummary: getText(payload, 'verificationSummary'),
-      reviewedSha: getText(payload, 'reviewedSha'),
-      previousSha: getText(payload, 'previousSha') || null,
+      verificationWarning: getTextOrEmpty(payload, 'verificationWarning'),
+      verificationSummary: getTextOrEmpty(payload, 'verificationSummary'),
+      reviewedSha: getTextOrEmpty(payload, 'reviewedSha'),
+      previousSha: getTextOrEmpty(payload, 'previousSha') || null,
       findings: Array.isArray(findings)
         ? findings.filter((finding) => typeof finding === 'string')
         : [],

@@ -1,6 +1,6 @@
 import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
-import { getText, type HostPayload } from './host-operation';
+import { getTextOrEmpty, type HostPayload } from './host-operation';
 
 const CREATING_OPERATIONS = ['github.pr.create', 'git.action:create-pr'];
 const OTHER_OPERATIONS = [
@@ -20,14 +20,14 @@ export async function verifyPullRequestDestination(
   payload: HostPayload,
   backUp: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const provider = getText(payload, 'sourceStorageProvider');
-  const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
+  const provider = getTextOrEmpty(payload, 'sourceStorageProvider');
+  const action = operationName === 'git.action' ? `:${getTextOrEmpty(payload, 'operation')}` : '';
   const operation = operationName + action;
   const isCreation = CREATING_OPERATIONS.includes(operation);
   const isAboutPullRequests = isCreation || OTHER_OPERATIONS.includes(operation);
   if (!provider || !isAboutPullRequests) return;
 
-  const url = getText(payload, 'managedRemoteUrl');
+  const url = getTextOrEmpty(payload, 'managedRemoteUrl');
   const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
   let managed = await readVostrelGitCheckout(root, authorizedUrl);
   if (!managed) {

@@ -10,10 +10,15 @@ import type {
   PullRequestToMerge,
 } from '../workspace/observation/pull-requests';
 import {
-  assertMayCommitWithoutAsking,
-  removeExcludedFilesFromWorktree,
+  assertCommitNeedsNoConsent,
+  removeFilesExcludedFromCommits,
 } from '../workspace/own-work/user-consent';
-import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
+import {
+  getTextOrEmpty,
+  type HostOperation,
+  type HostPayload,
+  invalidArgument,
+} from './host-operation';
 
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
@@ -40,12 +45,12 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-export const getMergeRestriction = (
+export const getRepositoryAllowedForMerge = (
   requestPayload: HostPayload,
 ): Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'> =>
-  getText(requestPayload, 'sourceStorageProvider') === 'vostrel'
+  getTextOrEmpty(requestPayload, 'sourceStorageProvider') === 'vostrel'
     ? { managedForgeOnly: true }
-    : { authorizedRepository: getText(requestPayload, 'authorizedRepository') };
+    : { authorizedRepository: getTextOrEmpty(requestPayload, 'authorizedRepository') };
 
 /** Returns the properties of the pull request to create, as requested by the cloud service. */
 export function parsePullRequestToCreate(
@@ -53,13 +58,13 @@ export function parsePullRequestToCreate(
   { conversationId }: HostActionRequest,
   conversation: ConversationRecord | null,
 ): PullRequestToCreate {
-  const text = (key: string) => getText(payload, key) || null;
+  const text = (key: string) => getTextOrEmpty(payload, key) || null;
   return {
     title: text('title'),
     body: text('body'),
     commitMessage: text('commitMessage'),
-    branch: getText(payload, 'branch'),
-    baseBranch: getText(payload, 'baseBranch'),
+    branch: getTextOrEmpty(payload, 'branch'),
+    baseBranch: getTextOrEmpty(payload, 'baseBranch'),
     draft: payload.draft === true,
     allowCreateAfterClosed: payload.allowCreateAfterClosed === true,
     projectId: conversation?.project_id ?? null,
@@ -81,8 +86,8 @@ export function createPullRequestOperations({
   const { pullRequests } = gitContextService;
   if (!pullRequests) return {};
   const branchOf = (payload: HostPayload) => ({
-    branch: getText(payload, 'branch'),
-    baseBranch: getText(payload, 'baseBranch') || null,
+    branch: getTextOrEmpty(payload, 'branch'),
+    baseBranch: getTextOrEmpty(payload, 'baseBranch') || null,
   });
 
   return {
@@ -107,8 +112,8 @@ export function createPullRequestOperations({
       const properties = parsePullRequestToCreate(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeExcludedFilesFromWorktree(root, isSentThere);
-        else await assertMayCommitWithoutAsking(root, { isSent: isSentThere, isAlsoPushed: true });
+        if (guest) await removeFilesExcludedFromCommits(root, isSentThere);
+        else await assertCommitNeedsNoConsent(root, { isSent: isSentThere, isAlsoPushed: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });
       gitContextService.invalidate(root);
@@ -119,7 +124,7 @@ export function createPullRequestOperations({
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
-        ...getMergeRestriction(payload),
+        ...getRepositoryAllowedForMerge(payload),
         expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });

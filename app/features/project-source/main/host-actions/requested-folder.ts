@@ -12,7 +12,7 @@ import type { AllowedRoot } from '../files/allowed-roots';
 import { withValidatedPersistedGitProjectBinding } from '../workspace/actions/validate-binding';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { getText } from './host-operation';
+import { getTextOrEmpty } from './host-operation';
 
 const OUT_OF_REACH =
   'This chat’s folder can’t be opened on the host’s computer. Ask the host whether the folder still exists.';
@@ -50,7 +50,7 @@ export async function findFolderForCollaboratorRequest(
   if (!git) {
     const projectFolder =
       operationName === 'project.provision_worktree'
-        ? getText(payload, 'projectPath') || null
+        ? getTextOrEmpty(payload, 'projectPath') || null
         : projectOf(conversation, services);
     return { place: 'none', root: projectFolder };
   }
@@ -70,7 +70,7 @@ export async function findFolderForCollaboratorRequest(
 
   const currentPath = binding.projectPath;
   const isSelection = operationName === 'project.manage_conversation_worktree';
-  const requestedPath = getText(payload, isSelection ? 'path' : 'workspacePath');
+  const requestedPath = getTextOrEmpty(payload, isSelection ? 'path' : 'workspacePath');
   const checkout = requestedPath ? await findCheckout(currentPath, requestedPath) : null;
   const path = checkout?.path ?? currentPath;
 

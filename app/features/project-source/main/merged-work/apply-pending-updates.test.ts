@@ -5,17 +5,14 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate as nextRound, setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commit-fixture';
+import { makeIndexLockLookStale } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   createProjectOnVostrelGit,
   type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
-import { applyPendingUpdates } from './apply-pending-updates';
-import {
-  listBranchesWithPendingUpdate,
-  recordPendingUpdateOfProjectFolder,
-} from './pending-updates';
+import { pullMergedCommits } from './apply-pending-updates';
+import { listBranchesToPull, recordPendingUpdateOfProjectFolder } from './pending-updates';
 
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
@@ -49,14 +46,14 @@ beforeEach(async () => {
 });
 afterAll(() => hosted.close());
 
-const follow = () => applyPendingUpdates(folder, (message) => told.push(message));
+const follow = () => pullMergedCommits(folder, (message) => told.push(message));
 
 async function expectFollowed() {
   expect(told).toEqual([]);
   expect(await git('rev-parse', 'HEAD')).toBe(merged);
   expect(await git('status', '--porcelain')).toBe('M own.txt');
   expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('changed since');
-  expect(await listBranchesWithPendingUpdate(folder)).toEqual([]);
+  expect(await listBranchesToPull(folder)).toEqual([]);
 }
 
 /** Kills git some time after it has begun to write the merged files. */
@@ -69,7 +66,7 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  await backdateIndexLock(folder).catch(() => {});
+  await makeIndexLockLookStale(folder).catch(() => {});
 }
 
 it('the project folder gets merged changes later if the application was closed after the merge', async () => {
@@ -115,7 +112,7 @@ it('the user is told about merged changes only if the local main branch lacks th
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');
   await follow();
-  expect([told, await listBranchesWithPendingUpdate(folder)]).toEqual([[], []]);
+  expect([told, await listBranchesToPull(folder)]).toEqual([[], []]);
   await git('branch', '--force', 'main', first);
   await recordPendingUpdateOfProjectFolder(folder, 'main');
   await follow();

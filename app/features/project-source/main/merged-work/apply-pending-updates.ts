@@ -1,12 +1,9 @@
 import { basename } from 'node:path';
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
-import { waitForIndexLock } from '../workspace/worktrees/copy-checkout-state';
+import { waitUntilIndexIsUnlocked } from '../workspace/worktrees/copy-checkout-state';
 import { findPullRequestRemote, freshlyFetchedTrunkCommit } from './merge-remote';
-import {
-  listBranchesWithPendingUpdate,
-  removePendingUpdateOfProjectFolder,
-} from './pending-updates';
+import { listBranchesToPull, markBranchAsUpToDate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 /**
@@ -28,11 +25,11 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
  * Updates the project folder with commits that were merged, but not pulled, for example because the application was
  * closed. Never fails: branches that can't be fetched are tried again later.
  */
-export async function applyPendingUpdates(
+export async function pullMergedCommits(
   projectFolder: string,
-  tellUser: (message: string) => void,
+  notifyUser: (message: string) => void,
 ): Promise<void> {
-  const pending = await listBranchesWithPendingUpdate(projectFolder).catch((error) => {
+  const pending = await listBranchesToPull(projectFolder).catch((error) => {
     console.warn(
       `Could not read which merged branches have to be pulled into ${projectFolder}:`,
       getErrorMessage(error),
@@ -41,18 +38,18 @@ export async function applyPendingUpdates(
   });
   // A git command that was started before the application was closed may still be running. Waits until it has finished,
   // because the files of an interrupted merge can only be recognized after that.
-  if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
+  if (pending.length > 0) await waitUntilIndexIsUnlocked(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);
     // If nothing was merged, for example because the git host has refused the merge, no update is needed.
     if (hasMergedCommits === false) {
-      await removePendingUpdateOfProjectFolder(projectFolder, branch);
+      await markBranchAsUpToDate(projectFolder, branch);
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
     if (update.isUpdated && !update.replaced) continue;
     const verb = hasMergedCommits ? 'were' : 'may have been';
     const mergeMessage = `Changes ${verb} merged into ${branch} in ${basename(projectFolder)}.`;
-    tellUser(describeProjectFolderUpdate(mergeMessage, update));
+    notifyUser(describeProjectFolderUpdate(mergeMessage, update));
   }
 }

@@ -7,7 +7,7 @@ import {
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
-import { fastForwardAndRemoveSubmodules } from './former-submodules';
+import { fastForwardAndDeleteRemovedSubmodules } from './former-submodules';
 import { fastForwardKeepingSecretFiles } from './keep-private-files';
 
 /** Moves a checkout forward from its current commit to a later one. */
@@ -52,6 +52,6 @@ export async function fetchAndFastForward(
     );
   }
   await fastForwardKeepingSecretFiles(root, commit, () =>
-    fastForwardAndRemoveSubmodules(root, commit, () => moveForward(root, commit)),
+    fastForwardAndDeleteRemovedSubmodules(root, commit, () => moveForward(root, commit)),
   );
 }

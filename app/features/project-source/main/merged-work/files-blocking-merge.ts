@@ -5,7 +5,7 @@ import {
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { decodeGitPath, joinGitPath } from '../workspace/checkpoints/checkpoint-git';
-import { readUncommittedVersions } from '../workspace/worktrees/file-versions';
+import { readVersionsOfUncommittedFiles } from '../workspace/worktrees/file-versions';
 
 /** The number of paths that are passed to git at once, because the length of a command line is limited. */
 const PATHS_AT_ONCE = 1000;
@@ -39,7 +39,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   // Git lists a nested repository as a folder with a slash at the end.
   const isRepository = (name: string) => name.endsWith('/');
   const files = untracked.filter((name) => !isRepository(name));
-  const differentFiles = await readUncommittedVersions(root, files, { commit });
+  const differentFiles = await readVersionsOfUncommittedFiles(root, files, { commit });
   return untracked
     .filter((name) => isRepository(name) || differentFiles.has(name))
     .map(decodeGitPath);

@@ -9,14 +9,14 @@ import {
   setGitIdentity,
 } from '../project-fixture';
 import { fastForward } from './fast-forward';
-import { fastForwardAndRemoveSubmodules } from './former-submodules';
+import { fastForwardAndDeleteRemovedSubmodules } from './former-submodules';
 import { fastForwardProjectFolder } from './replace-carried-files';
 
 let project: string;
 const git = (...args: string[]) => runGit(args, project);
 const filesOf = (name: string) => readdir(join(project, name)).then((names) => names.sort());
 const follow = (commit: string) =>
-  fastForwardAndRemoveSubmodules(project, commit, () => fastForward(project, commit));
+  fastForwardAndDeleteRemovedSubmodules(project, commit, () => fastForward(project, commit));
 
 /** A commit that replaces the submodule “own” with files of the project, and removes the submodule “gone”. */
 let merged: string;

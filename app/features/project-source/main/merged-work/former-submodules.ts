@@ -9,7 +9,7 @@ import {
   listRemovedSubmodules,
   runGit,
 } from '../../../../../base/node/git';
-import { removeTree } from '../../../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../../../base/node/remove-tree';
 
 interface MovedSubmodule {
   folder: string;
@@ -38,10 +38,10 @@ async function moveSubmoduleBack({ folder, temporaryPath }: MovedSubmodule): Pro
  * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep their files,
  * which would then look like a new repository, or prevent other files from taking their place.
  */
-export async function fastForwardAndRemoveSubmodules(
+export async function fastForwardAndDeleteRemovedSubmodules(
   root: string,
   commit: string,
-  moveForward: () => Promise<unknown>,
+  fastForward: () => Promise<unknown>,
 ): Promise<void> {
   const isBehind = await hasGitCommandSucceeded(
     runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
@@ -53,13 +53,13 @@ export async function fastForwardAndRemoveSubmodules(
       const moved = await moveSubmoduleAway(root, name);
       if (moved) movedAway.push(moved);
     }
-    await moveForward();
+    await fastForward();
   } catch (error) {
     for (const submodule of movedAway) await moveSubmoduleBack(submodule);
     throw error;
   }
   for (const { temporaryPath } of movedAway) {
-    await removeTree(temporaryPath).catch((error) =>
+    await deleteFileOrFolder(temporaryPath).catch((error) =>
       console.warn(`${temporaryPath} could not be deleted:`, error),
     );
   }

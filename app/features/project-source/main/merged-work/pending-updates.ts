@@ -16,7 +16,7 @@ const getPendingUpdatesFile = (projectFolder: string): string | null => {
  * Lists the branches into which commits were merged, or may have been merged, since the project folder was last
  * updated.
  */
-export async function listBranchesWithPendingUpdate(projectFolder: string): Promise<string[]> {
+export async function listBranchesToPull(projectFolder: string): Promise<string[]> {
   const file = getPendingUpdatesFile(projectFolder);
   const text = file && (await readFileIfPresent(file));
   return text ? text.split('\n').filter(Boolean) : [];
@@ -42,7 +42,7 @@ export async function recordPendingUpdateOfProjectFolder(
 ): Promise<void> {
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
-    const pending = await listBranchesWithPendingUpdate(repoRoot);
+    const pending = await listBranchesToPull(repoRoot);
     if (branchWithNewCommits && !pending.includes(branchWithNewCommits))
       await writePendingUpdates(repoRoot, [...pending, branchWithNewCommits]);
   } catch (error) {
@@ -54,18 +54,15 @@ export async function recordPendingUpdateOfProjectFolder(
 }
 
 /** Does nothing while git has locked the project folder, so that the update is tried again later. */
-export async function removePendingUpdateOfProjectFolder(
-  projectFolder: string,
-  branchWithNewCommits: string,
-): Promise<void> {
+export async function markBranchAsUpToDate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;
   try {
-    const pending = await listBranchesWithPendingUpdate(projectFolder);
-    const others = pending.filter((other) => other !== branchWithNewCommits);
+    const pending = await listBranchesToPull(projectFolder);
+    const others = pending.filter((other) => other !== branch);
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
-      `Could not record that ${branchWithNewCommits} no longer has to be pulled into ${projectFolder}:`,
+      `Could not record that ${branch} no longer has to be pulled into ${projectFolder}:`,
       error,
     );
   }

@@ -13,7 +13,7 @@ import {
   decodeGitPath,
   getGitOutput,
   joinGitPath,
-  runCheckpointGit,
+  runGitForCheckpoint,
 } from '../workspace/checkpoints/checkpoint-git';
 import { isMergedIntoBase } from '../workspace/merge-checks';
 import { readUserChanges } from '../workspace/own-work/carried-files';
@@ -23,7 +23,7 @@ import {
   type Git,
   getContentId,
   gitIn,
-  parseRawDiffOutput,
+  parseFileVersions,
   RAW_LIST,
   storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
@@ -79,7 +79,7 @@ async function isHalfWritten(
   if (isMissing) return true;
 
   const read = (contentId: string) =>
-    getGitOutput(runCheckpointGit(['cat-file', 'blob', contentId], folder)).catch(() => null);
+    getGitOutput(runGitForCheckpoint(['cat-file', 'blob', contentId], folder)).catch(() => null);
   const currentText = await read(currentId);
   if (currentText === null) return false;
   const mergedText = await read(getContentId(mergedVersions.get(name)));
@@ -137,7 +137,7 @@ interface FileStates {
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = async (state: string): Promise<string | null> => {
     const file = `${state}:${decodeGitPath(name)}`;
-    const { code, stdout } = await runCheckpointGit(['cat-file', 'blob', file], folder);
+    const { code, stdout } = await runGitForCheckpoint(['cat-file', 'blob', file], folder);
     return code === 0 ? stdout : null;
   };
   const [mergedText, committedText, usersText] = await Promise.all([
@@ -159,7 +159,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
       writeFile(usersFile, usersText, 'latin1'),
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
-    const { code, stdout } = await runCheckpointGit(addUsersChanges, folder);
+    const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -248,7 +248,7 @@ export async function fastForwardProjectFolder(
 
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
-  const mergedVersions = await parseRawDiffOutput(
+  const mergedVersions = await parseFileVersions(
     await git(['diff-tree', '-r', ...RAW_LIST, head, mergedCommit]),
   );
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];

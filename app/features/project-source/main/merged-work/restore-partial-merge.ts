@@ -5,9 +5,9 @@ import {
   type Git,
   getContentId,
   gitIn,
-  parseRawDiffOutput,
+  parseFileVersions,
   RAW_LIST,
-  readUncommittedVersions,
+  readVersionsOfUncommittedFiles,
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
 
@@ -41,7 +41,7 @@ export async function undoIncompleteMerge(
 ): Promise<void> {
   const git = gitIn(folder);
   try {
-    const mergedVersions = await parseRawDiffOutput(
+    const mergedVersions = await parseFileVersions(
       await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', commitBeingMerged]),
     );
     const writtenNames: string[] = [];
@@ -55,7 +55,7 @@ export async function undoIncompleteMerge(
     const incompleteName = /unable to write file (.+)/.exec(mergeErrorMessage)?.[1] ?? '';
     // Deletes the incomplete file first, because git may need its disk space to restore the other files.
     await deleteIfHalfWritten(incompleteName);
-    const uncommitted = await readUncommittedVersions(folder, [...mergedVersions.keys()]);
+    const uncommitted = await readVersionsOfUncommittedFiles(folder, [...mergedVersions.keys()]);
     for (const [name, version] of uncommitted) {
       const isCompletelyWritten = mergedVersions.get(name) === version;
       if (isCompletelyWritten) writtenNames.push(name);

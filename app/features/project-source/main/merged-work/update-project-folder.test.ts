@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 
 import { installGitWrapperForThisProcess } from '../../../../../base/node/git/git-start-script-fixture';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
-  backdateIndexLock,
+  makeIndexLockLookStale,
   startCommitThatKeepsIndexLocked,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
@@ -14,7 +14,7 @@ import {
   type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
-import { applyPendingUpdates } from './apply-pending-updates';
+import { pullMergedCommits } from './apply-pending-updates';
 import { recordPendingUpdateOfProjectFolder } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
@@ -121,11 +121,11 @@ it('updating the project folder after a merged pull request is postponed if a gi
   const kill = await startCommitThatKeepsIndexLocked(folder);
   const told = describeProjectFolderUpdate('Merged PR #7.', await update());
   await kill();
-  await backdateIndexLock(folder);
+  await makeIndexLockLookStale(folder);
   expect(told).toMatch(
     /not updated: “git .*commit -a.*” \(process \d+\) is changing the folder\. Your project folder will be updated when/,
   );
-  await applyPendingUpdates(folder, () => {});
+  await pullMergedCommits(folder, () => {});
   expect(await head()).toBe(merged);
 });
 
@@ -144,7 +144,7 @@ it('updating the project folder after a merged pull request is postponed if the 
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
     'Merged PR #7. Your project folder was not updated: the disk is full. Free some space. Your project folder will be updated when you start your next chat.',
   );
-  await applyPendingUpdates(folder, () => {});
+  await pullMergedCommits(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
@@ -170,7 +170,7 @@ it('the project folder gets the merged changes later if git has no permission to
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
     "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.",
   );
-  await applyPendingUpdates(folder, () => {});
+  await pullMergedCommits(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
 });
 
@@ -285,7 +285,7 @@ it('updating the project folder after a merged pull request is postponed if the 
   );
   expect(await head()).toBe(first);
   await rm(isHeld);
-  await applyPendingUpdates(folder, () => {});
+  await pullMergedCommits(folder, () => {});
   expect(await head()).toBe(newest);
 });
 

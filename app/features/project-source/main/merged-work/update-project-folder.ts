@@ -20,7 +20,7 @@ import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward, fetchAndFastForward } from './fast-forward';
 import { describeFilesBlockingMerge } from './files-blocking-merge';
 import { findPullRequestRemote, type PullRequestRemote } from './merge-remote';
-import { removePendingUpdateOfProjectFolder } from './pending-updates';
+import { markBranchAsUpToDate } from './pending-updates';
 import { fastForwardProjectFolder, type ReplacedUserFiles } from './replace-carried-files';
 import {
   isTemporaryWriteError,
@@ -73,7 +73,7 @@ async function fetchWithoutUpdating(
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
   await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-  await removePendingUpdateOfProjectFolder(repoRoot, mergedBranch);
+  await markBranchAsUpToDate(repoRoot, mergedBranch);
   const operation = currentBranch ? null : getNameOfUnfinishedGitOperation(repoRoot);
   const checkedOut = currentBranch ? `the branch ${currentBranch}` : 'a detached HEAD';
   const reason = operation ? `a ${operation} is in progress there.` : `it is on ${checkedOut}.`;
@@ -178,11 +178,11 @@ export async function updateProjectFolder(
           nextStep = requestToMoveFiles
             ? `${requestToMoveFiles} Commit any other changes in the project folder, then run ${mergeCommand}.`
             : `Commit your changes in the project folder, then run ${mergeCommand}.`;
-          await removePendingUpdateOfProjectFolder(root, mergedBranch);
+          await markBranchAsUpToDate(root, mergedBranch);
           throw error;
         }
         await flushNewFolderToDisk(root);
-        await removePendingUpdateOfProjectFolder(root, mergedBranch);
+        await markBranchAsUpToDate(root, mergedBranch);
       });
 
       const [outdatedSubmodule] = previousCommit

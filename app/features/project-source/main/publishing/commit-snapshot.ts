@@ -132,7 +132,7 @@ export async function readPublicationCommitInspection<Inspection extends object>
  * Drafts a commit message. Fails if the files were changed in the meantime, because the message may not describe them
  * correctly.
  */
-export async function draftCommitMessageAndAssertFilesUnchanged(
+export async function draftCommitMessageUnlessFilesChange(
   root: string,
   draftMessage: () => Promise<string>,
 ): Promise<string> {

@@ -18,7 +18,7 @@ export interface CommitErrors {
 }
 
 /** Checks that all changes of a checkout can be committed, and returns its state. */
-export async function readCommittableState(
+export async function assertCommittableAndReadState(
   root: string,
   errors: CommitErrors,
   gitPath = resolvedGitPath,

@@ -9,7 +9,7 @@ import { findPullRequestHost } from '../custody/pull-request-host';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
   configureManagedRemote,
-  removeManagedRemote,
+  removeVostrelGitRemote,
   updateCredentialHelperPath,
 } from './managed-remote';
 
@@ -99,10 +99,10 @@ describe('the remote of a project on Vostrel Git', () => {
     const before = await settings();
     await configure();
     const whole = await settings();
-    await removeManagedRemote(root, 'proj_ba9876543210');
+    await removeVostrelGitRemote(root, 'proj_ba9876543210');
     expect(await settings()).toEqual(whole);
     for (const _time of ['first', 'second']) {
-      await removeManagedRemote(root, 'proj_0123456789ab');
+      await removeVostrelGitRemote(root, 'proj_0123456789ab');
       expect(await settings()).toEqual([...before, 'vostrel.managed=true'].sort());
     }
     expect(await readVostrelGitCheckout(root)).toBeNull();

@@ -196,7 +196,7 @@ export async function setUpstreamIfMissing(
  * Removes a project's remote with its credentials from the checkout. The checkout stays marked as managed, so that
  * backups continue if the project is opened again. The caller must hold the checkout's git lock.
  */
-export async function removeManagedRemote(root: string, projectId: string): Promise<void> {
+export async function removeVostrelGitRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
   const setting = (name: string) => findSettingValue(settings, name);
   const remote = setting('vostrel.remote');

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { repairCheckoutAndExcludeSecretsBeforeCommand } from '../../../../../local/agent-runtime/tools/prepare-for-git';
+import { prepareCheckoutForGitCommand } from '../../../../../local/agent-runtime/tools/prepare-for-git';
 import {
   commitFile,
   createTemporaryFolder,
@@ -59,7 +59,7 @@ it("a commit keeps a submodule's newer version if an agent has resolved a merge 
   await inChat('merge', '-q', 'main').catch(() => {});
   await writeFile(join(chat, 'page.txt'), 'both');
   const command = 'git add -A && git commit -qm Merge';
-  const { end } = await repairCheckoutAndExcludeSecretsBeforeCommand(command, chat);
+  const { end } = await prepareCheckoutForGitCommand(command, chat);
   await inChat('add', '-A');
   await inChat('commit', '-qm', 'Merge');
   await end();

@@ -1,6 +1,6 @@
 import type { GitRunner } from './legacy-hooks';
 
-const USUAL_LIMIT = 18_000;
+const DEFAULT_MAX_LENGTH = 18_000;
 const ROOM_FOR_NOTE = 96;
 const MIN_EXCERPT_LENGTH = 512;
 const OMISSION_NOTE = '\n[Remaining file diff omitted]\n';
@@ -18,12 +18,12 @@ function shortenFileDiff(fileDiff: string, maxLength: number): string {
 }
 
 /** Shortens a long diff to excerpts from files that are spread evenly over it. */
-export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): string {
-  if (diff.length <= limit) return diff;
-  if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
+export function shortenDiffToExcerpts(diff: string, maxLength = DEFAULT_MAX_LENGTH): string {
+  if (diff.length <= maxLength) return diff;
+  if (maxLength <= ROOM_FOR_NOTE) return diff.slice(0, maxLength);
   const fileDiffs = diff.split(/^(?=diff --git )/m);
   const fileCount = fileDiffs.length;
-  const maxExcerpts = Math.max(1, Math.floor((limit - ROOM_FOR_NOTE) / MIN_EXCERPT_LENGTH));
+  const maxExcerpts = Math.max(1, Math.floor((maxLength - ROOM_FOR_NOTE) / MIN_EXCERPT_LENGTH));
   const excerptCount = Math.min(fileCount, maxExcerpts);
   const omittedCount = fileCount - excerptCount;
   const note =
@@ -31,7 +31,7 @@ export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): strin
       ? `\n[Representative excerpts: ${excerptCount} of ${fileCount} files; ${omittedCount} file diffs omitted]\n`
       : '';
 
-  const excerptLength = Math.floor((limit - note.length) / excerptCount);
+  const excerptLength = Math.floor((maxLength - note.length) / excerptCount);
   const lastExcerpt = Math.max(1, excerptCount - 1);
   const excerpts = Array.from({ length: excerptCount }, (_, index) => {
     const fileIndex = Math.floor((index * (fileCount - 1)) / lastExcerpt);
@@ -86,7 +86,7 @@ export async function readPublicationBranchChanges(
     commits: splitLines(subjects).slice(0, MAX_COMMITS),
     changed_files: splitLines(paths).slice(0, MAX_FILES),
     diffstat: diffstat.slice(0, MAX_DIFFSTAT_LENGTH),
-    branch_diff_summary: shortenPublicationDiff(diff || diffstat),
+    branch_diff_summary: shortenDiffToExcerpts(diff || diffstat),
   };
 }
 
@@ -96,7 +96,7 @@ export async function draftPublicationCommit<Request extends { diff: string }>(
   generate: (request: Request) => Promise<{ message: string }>,
   preface = '',
 ): Promise<string> {
-  const diff = preface + shortenPublicationDiff(request.diff, USUAL_LIMIT - preface.length);
+  const diff = preface + shortenDiffToExcerpts(request.diff, DEFAULT_MAX_LENGTH - preface.length);
   const { message } = await generate({ ...request, diff });
   const text = message.trim();
   if (text) return text;

@@ -1,7 +1,7 @@
 import {
   type PausableWork,
-  runSynchronously,
   runWithoutBlockingEventLoop,
+  runWithoutPausing,
   splitIntoChunks,
 } from '../../../../../base/common/pausable-work';
 import {
@@ -69,7 +69,7 @@ function* publishStateInPieces(
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  runSynchronously(publishStateInPieces(output, NO_PATHS));
+  runWithoutPausing(publishStateInPieces(output, NO_PATHS));
 
 /** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;

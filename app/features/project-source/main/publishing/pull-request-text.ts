@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { shortenPublicationDiff } from './publication-drafts';
+import { shortenDiffToExcerpts } from './publication-drafts';
 
 export interface PullRequestText {
   title: string;
@@ -98,8 +98,8 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
     const drafted = await generate({
       ...request,
       latest_user_text: addVerificationSummary(latest_user_text, supplied.verificationSummary),
-      branch_diff_summary: shortenPublicationDiff(branch_diff_summary),
-      working_tree_diff: shortenPublicationDiff(working_tree_diff),
+      branch_diff_summary: shortenDiffToExcerpts(branch_diff_summary),
+      working_tree_diff: shortenDiffToExcerpts(working_tree_diff),
     });
     title ||= drafted.title.trim();
     body ||= drafted.body.trim();

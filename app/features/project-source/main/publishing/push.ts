@@ -90,7 +90,7 @@ function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
  * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. A remote's
  * branches can also be copied under another name.
  */
-export async function createFrozenRepositoryCopy(
+export async function copyGitSettingsAndRefs(
   git: Git,
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
@@ -189,7 +189,7 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await createFrozenRepositoryCopy(git, env, target, {
+      const copy = await copyGitSettingsAndRefs(git, env, target, {
         remote,
         name: temporaryRemote,
       });

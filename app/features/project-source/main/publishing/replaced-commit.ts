@@ -30,7 +30,7 @@ function findCreatedCommits(reflog: readonly string[]): Set<string> {
  * Returns the branch's commit on the remote if the user has amended or rebased it, so that a push may replace it.
  * Returns undefined if that would remove commits of other people from the remote.
  */
-export async function getRemoteCommitToReplace(
+export async function getRemoteCommitIfReplaceable(
   root: string,
   branch: string,
   remoteCommit: string,
@@ -75,7 +75,7 @@ export async function explainRewrittenBranch(
   remote: string,
   remoteCommit: string,
 ): Promise<string | null> {
-  const replacedCommit = await getRemoteCommitToReplace(root, branch, remoteCommit);
+  const replacedCommit = await getRemoteCommitIfReplaceable(root, branch, remoteCommit);
   if (!replacedCommit) return null;
   const command = `git push --force-with-lease=${branch}:${replacedCommit.slice(0, 10)} ${remote} ${branch}`;
   return `${branch} was amended or rebased after it was pushed, but ${remote} still has the old commits. To replace them, run ${command} in your project folder.`;

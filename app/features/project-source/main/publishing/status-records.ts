@@ -1,4 +1,4 @@
-import { type PausableWork, runSynchronously } from '../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutPausing } from '../../../../../base/common/pausable-work';
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
@@ -85,4 +85,4 @@ export function* statusRecordsInPieces(output: string): PausableWork<StatusRecor
 }
 
 export const parseStatusRecords = (output: string): StatusRecords =>
-  runSynchronously(statusRecordsInPieces(output));
+  runWithoutPausing(statusRecordsInPieces(output));

@@ -6,7 +6,7 @@ import { createTemporaryFolder, makeRepository, setGitIdentity } from '../projec
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { createGitCommit, findCommitObstacle } from './commit';
-import { draftCommitMessageAndAssertFilesUnchanged } from './commit-snapshot';
+import { draftCommitMessageUnlessFilesChange } from './commit-snapshot';
 import { readCheckoutStateForCommit, readGitPublishState } from './publish-state';
 import { assertNoUncommittedSubmoduleChanges } from './submodule-changes';
 
@@ -43,7 +43,7 @@ it('a chat can commit a submodule that the user has added, but not before the ch
   await runGit(['commit', '-qam', 'Done'], join(chat, 'lib'));
   await assertNoUncommittedSubmoduleChanges(chat);
   expect(await findCommitObstacle(chat)).toBeNull();
-  await draftCommitMessageAndAssertFilesUnchanged(chat, async () => 'Add a library');
+  await draftCommitMessageUnlessFilesChange(chat, async () => 'Add a library');
   expect(await createGitCommit(chat, 'Add a library')).toMatchObject({ success: true });
   expect(await runGit(['ls-tree', '--name-only', 'HEAD'], chat)).toBe(
     '.gitmodules\nlib\nreadme.md',

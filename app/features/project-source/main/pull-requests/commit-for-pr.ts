@@ -1,7 +1,7 @@
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
-import { draftCommitMessageAndAssertFilesUnchanged } from '../publishing/commit-snapshot';
+import { draftCommitMessageUnlessFilesChange } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
@@ -49,7 +49,7 @@ export async function commitForPr(
   };
   const draftServices = { ...drafts, generateCommitDraft };
   const draft = () =>
-    draftCommitMessageAndAssertFilesUnchanged(root, () =>
+    draftCommitMessageUnlessFilesChange(root, () =>
       draftGitCommitMessageForProject(root, draftRequest, draftServices, { guest }),
     );
 

@@ -8,14 +8,14 @@ import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
-import { findChatStartCommitsAlreadyInBase } from '../workspace/actions/merged-chat-start';
+import { findMergedCommitsFromBeforeChat } from '../workspace/actions/merged-chat-start';
 import type {
   CreatedPullRequest,
   PullRequestToCreate,
 } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import type { ManagedHostClient } from './managed-host-client';
-import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
+import { convertVostrelGitPr, isOpenPullRequestWithHead, matchesPr } from './managed-pull-request';
 import { prepareManagedPr } from './prepare-managed-pr';
 import { createNoChangesError, draftPrText } from './pull-request-drafts';
 
@@ -75,7 +75,7 @@ export async function createVostrelGitPr(
       await setTimeout(HEAD_PAUSE_MS);
       pr = await host.read(Number(pr.number));
     }
-    if (isOpenAtCommit(pr, target, head)) return pr;
+    if (isOpenPullRequestWithHead(pr, target, head)) return pr;
     throw new Error('Vostrel Git has not confirmed the normal PR and pushed head.');
   };
 
@@ -85,7 +85,7 @@ export async function createVostrelGitPr(
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
     const mergedWork = mergedHead
       ? { last: mergedHead }
-      : await findChatStartCommitsAlreadyInBase(root, baseRef);
+      : await findMergedCommitsFromBeforeChat(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 
@@ -122,7 +122,7 @@ export async function createVostrelGitPr(
         const number = Number(pr.number);
         if (metadataUpdated) {
           const edited = await host.ask({ action: 'edit', number, ...change });
-          if (!isOpenAtCommit(edited, target, head)) {
+          if (!isOpenPullRequestWithHead(edited, target, head)) {
             throw new Error('The updated PR differs from the bound branch.');
           }
           pr = edited;

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
-import { type HostAnswer, startCloudControlledChat } from '../host-actions/hosted-chat-fixture';
+import { type HostAnswer, startChatWithSimulatedCloud } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
 import { createGitHubProject } from './github/github-project-fixture';
 import { createPullRequestService } from './pull-requests';
@@ -26,7 +26,7 @@ beforeAll(async () => {
   const opened = await createGitHubProject(afterAll);
   ({ github, folder: project } = opened);
   const hosts = { vostrel: opened.pullRequests, github: opened.pullRequests };
-  ({ run } = startCloudControlledChat(project, { stored: {} }, createPullRequestService(hosts)));
+  ({ run } = startChatWithSimulatedCloud(project, { stored: {} }, createPullRequestService(hosts)));
   const { git } = await run('project.ensure_coding_worktree');
   [folder, branch] = [git.resolved_project_path, git.branch];
   opened.trusted.push(folder);

@@ -17,7 +17,7 @@ import {
   findCommentWithReviewMarker,
   formatReviewComment,
   type ReviewComment,
-  truncateToRequestLimit,
+  truncateCommentToFitRequest,
 } from '../workspace/observation/review-step';
 
 interface GitHubReviewServices {
@@ -135,7 +135,9 @@ class GitHubCheckpoint {
               'First-review findings from the earlier commit; recheck against the current PR head before acting:',
           }
         : {};
-      const body = truncateToRequestLimit(formatReviewComment(this.request, remoteHead, texts));
+      const body = truncateCommentToFitRequest(
+        formatReviewComment(this.request, remoteHead, texts),
+      );
       await this.writeFindings(number, body, existingComment);
       return { ...result, updated: existingComment !== undefined };
     });

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import {
   convertVostrelGitPr,
   findVostrelGitMergeObstacle,
-  isOpenAtCommit,
+  isOpenPullRequestWithHead,
   matchesPr,
 } from './managed-pull-request';
 
@@ -40,7 +40,7 @@ it.each<[string, unknown, boolean, boolean]>([
   'a pull request is recognized as the expected one, and as open at the expected commit: %s',
   (_name, pr, matches, isOpen) => {
     expect(matchesPr(pr, target)).toBe(matches);
-    expect(isOpenAtCommit(pr, target, SHA)).toBe(isOpen);
+    expect(isOpenPullRequestWithHead(pr, target, SHA)).toBe(isOpen);
   },
 );
 

@@ -1,7 +1,7 @@
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
-import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../../base/common/non-empty-text';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 
 /** The repository and the branches that a pull request is expected to have. */
@@ -14,7 +14,7 @@ export interface PullRequestTarget {
 const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => {
   const side = isRecord(pr[name]) ? pr[name] : {};
   const repository = isRecord(side.repo) ? side.repo.full_name : undefined;
-  return { ref: nonEmptyText(side.ref) ?? '', sha: nonEmptyText(side.sha) ?? '', repository };
+  return { ref: getTextOrNull(side.ref) ?? '', sha: getTextOrNull(side.sha) ?? '', repository };
 };
 
 const stateOf = ({ merged, merged_at, state }: ProviderRecord) =>
@@ -33,24 +33,24 @@ export function matchesPr(
 }
 
 /** Returns whether this is the expected pull request, and whether it is open, not a draft, and at the given commit. */
-export const isOpenAtCommit = (
+export const isOpenPullRequestWithHead = (
   pr: unknown,
   target: PullRequestTarget,
-  commit: string,
+  headCommit: string,
 ): pr is ProviderRecord =>
   matchesPr(pr, target) &&
   stateOf(pr) === 'OPEN' &&
   pr.draft !== true &&
-  sideOf(pr, 'head').sha === commit;
+  sideOf(pr, 'head').sha === headCommit;
 
 /** Converts a pull request from Vostrel Git to the format that is used for all hosts. */
 export function convertVostrelGitPr(pr: ProviderRecord, repository: string): PullRequestInfo {
   const head = sideOf(pr, 'head');
   return {
     number: Number(pr.number),
-    url: nonEmptyText(pr.html_url) ?? nonEmptyText(pr.url) ?? '',
+    url: getTextOrNull(pr.html_url) ?? getTextOrNull(pr.url) ?? '',
     urlAliases: Array.isArray(pr.url_aliases) ? pr.url_aliases : [],
-    title: nonEmptyText(pr.title) ?? '',
+    title: getTextOrNull(pr.title) ?? '',
     state: stateOf(pr),
     draft: pr.draft === true,
     baseBranch: sideOf(pr, 'base').ref,

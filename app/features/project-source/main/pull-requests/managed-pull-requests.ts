@@ -6,7 +6,7 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
 import {
   type ManagedCheckout,
-  readAndVerifyBranch,
+  readBranchAndAssertExpected,
   readVostrelGitCheckout,
 } from '../custody/managed-checkout';
 import { pushBaseBranch } from '../custody/push-base-branch';
@@ -39,7 +39,7 @@ async function lookUp(
   { branch: expected, baseBranch }: BranchPullRequest,
 ): Promise<PullRequestLookup> {
   const { repository, root } = host.checkout;
-  const branch = await readAndVerifyBranch(root, expected);
+  const branch = await readBranchAndAssertExpected(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
   // Skips the request if the branch is the base branch, because it can't have a pull request into itself.
   const find = async (state: 'open' | 'closed') =>

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { readAndVerifyBranch } from '../custody/managed-checkout';
+import { readBranchAndAssertExpected } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
@@ -13,7 +13,7 @@ import {
   type ReviewComment,
 } from '../workspace/observation/review-step';
 import type { ManagedHostClient } from './managed-host-client';
-import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
+import { convertVostrelGitPr, isOpenPullRequestWithHead, matchesPr } from './managed-pull-request';
 
 const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
 
@@ -69,12 +69,12 @@ export async function runCodeReviewActionOnVostrelGitPr(
   if (action === 'open') return createOrUpdatePr(host, request, createPullRequest);
 
   const { repository, remote, root } = host.checkout;
-  const branch = await readAndVerifyBranch(root, request.branch);
+  const branch = await readBranchAndAssertExpected(root, request.branch);
   if (!number) throw new Error('A valid PR number is required.');
   const pr = await host.read(number);
   const target = { repository, branch, base };
   const { headSha: head = '', ...info } = convertVostrelGitPr(pr, repository);
-  if (!matchesPr(pr, target) || !isOpenAtCommit(pr, target, head)) {
+  if (!matchesPr(pr, target) || !isOpenPullRequestWithHead(pr, target, head)) {
     throw new Error('The open Vostrel Git PR no longer matches this branch.');
   }
   const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
@@ -112,7 +112,9 @@ export async function runCodeReviewActionOnVostrelGitPr(
   const body = formatReviewComment(request, remoteHead);
   const currentPr = await host.read(number);
   const allowedHeads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
-  const isUnchanged = allowedHeads.some((commit) => isOpenAtCommit(currentPr, target, commit));
+  const isUnchanged = allowedHeads.some((commit) =>
+    isOpenPullRequestWithHead(currentPr, target, commit),
+  );
   if (!isUnchanged) throw new Error(HEAD_CHANGED);
   await writeComment(host, number, body, existingComment);
   return { ...recorded, updated: existingComment !== undefined };

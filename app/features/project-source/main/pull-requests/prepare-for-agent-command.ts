@@ -43,19 +43,19 @@ async function connectProject(
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
  * `commandLine` is the command line of `gh`, or empty for git.
  */
-export async function prepareForAgentCommand(
+export async function prepareVostrelGitForAgentCommand(
   checkout: string,
-  commandLine: unknown,
+  ghCommandLine: unknown,
   services: ReadyForAgentServices,
 ): Promise<void> {
   try {
     const host = await findPullRequestHost(checkout);
     if (host !== 'vostrel') return;
-    const argv = wordsOf(commandLine);
+    const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    if (commandLine && !isCreation) return;
-    if (!commandLine && managed) return;
+    if (ghCommandLine && !isCreation) return;
+    if (!ghCommandLine && managed) return;
 
     const project = managed
       ? { managed, projectFolder: checkout }

@@ -1,12 +1,12 @@
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { assertNoGitOperationInProgress, readCurrentBranch } from '../../../../../base/node/git';
-import { type ManagedCheckout, readAndVerifyBranch } from '../custody/managed-checkout';
+import { type ManagedCheckout, readBranchAndAssertExpected } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
 import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
 import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
-import { getRemoteCommitToReplace } from '../publishing/replaced-commit';
+import { getRemoteCommitIfReplaceable } from '../publishing/replaced-commit';
 import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 import {
   commitForPr,
@@ -38,7 +38,7 @@ export async function prepareManagedPr(
   const unfinished = 'Finish the in-progress Git operation before creating a PR.';
   await assertNoGitOperationInProgress(root, unfinished);
   await assertBranches(root, branch, baseBranch);
-  await readAndVerifyBranch(root, branch);
+  await readBranchAndAssertExpected(root, branch);
   const state = await readCheckoutStateForPr(root);
   if (state.conflicted > 0) throw new Error('Resolve merge conflicts before creating a PR.');
 
@@ -48,7 +48,7 @@ export async function prepareManagedPr(
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await mergeBaseIfNeeded();
-  await readAndVerifyBranch(root, branch);
+  await readBranchAndAssertExpected(root, branch);
   const currentBranch = await readCurrentBranch(root);
   const sha = currentBranch?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
@@ -58,7 +58,7 @@ export async function prepareManagedPr(
     branch,
     sha,
     localBranch: branch,
-    replaceableRemoteCommit: await getRemoteCommitToReplace(root, branch, remoteHead),
+    replaceableRemoteCommit: await getRemoteCommitIfReplaceable(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
     target,

@@ -3,15 +3,15 @@ import { MANAGED_LOGIN } from 'vostrel-sidecar-runtime/repository/pull-request-r
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
 import { isRecord } from '../../../../../base/common/is-record';
 import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
-import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../../base/common/non-empty-text';
 import type {
   RepositoryPullRequestDetails,
   RepositoryPullRequestFile,
   RepositoryPullRequestSummary,
 } from '../../contract/pull-requests';
 
-const text = (value: unknown): string => nonEmptyText(value) ?? '';
-const textOrNull = (value: unknown): string | null => nonEmptyText(value) ?? null;
+const text = (value: unknown): string => getTextOrNull(value) ?? '';
+const textOrNull = (value: unknown): string | null => getTextOrNull(value) ?? null;
 const count = (value: unknown): number => (typeof value === 'number' ? value : 0);
 const within = (value: unknown, key: string): unknown => (isRecord(value) ? value[key] : undefined);
 
@@ -84,7 +84,7 @@ const STATUS = new Map([
 export function parsePullRequestFiles(items: readonly unknown[]): RepositoryPullRequestFile[] {
   const files: RepositoryPullRequestFile[] = [];
   for (const { filename, status, additions, deletions, patch } of items.filter(isRecord)) {
-    const path = nonEmptyText(filename);
+    const path = getTextOrNull(filename);
     if (!path) continue;
     files.push({
       path,

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getWorktreesFolder } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { readProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode } from '../files/trusted-project-root';
 import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { createAccountFolderLoader } from './account-folders';
 import {
@@ -65,7 +65,7 @@ describe('the registry of trusted folders', () => {
     for (const path of [join(folder, 'file'), join(folder, 'missing'), ' ', null]) {
       expect(await trust(path)).toBe(false);
     }
-    const root = readProjectRoot(project);
+    const root = readRealPathAndInode(project);
     if (!root) throw new Error('The folder is there.');
     let answers = 1;
     const approval = { root, isCurrent: () => answers-- > 0 };

@@ -1,5 +1,5 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
-import { readProjectRoot } from '../files/trusted-project-root';
+import { readRealPathAndInode } from '../files/trusted-project-root';
 import type { ProjectRootRegistry, RememberOptions } from './project-root-registry';
 
 export interface TrustConditions {
@@ -36,7 +36,7 @@ export async function rememberProjectRootUnderCleanupGuard(
   },
 ): Promise<boolean> {
   if (!hasText(path) || !isRegistrationAllowed()) return false;
-  const root = approval ? approval.root : readProjectRoot(path);
+  const root = approval ? approval.root : readRealPathAndInode(path);
   if (!root) return false;
   const isCurrent = () => isRegistrationAllowed() && (approval?.isCurrent() ?? true);
   return registry.remember(path, { generation, approval: { root, isCurrent } });

@@ -2,7 +2,7 @@ import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { installStarterFoundation } from './install-starter-foundation';
 import type { StarterFoundation } from './starter-foundation';
-import { runStarterGit } from './starter-git';
+import { runGitForStarterProject } from './starter-git';
 import { STARTER_PROFILES } from './starter-profiles';
 import type { MaterializeStarter } from './starter-source';
 
@@ -23,7 +23,7 @@ async function download(address: string, revision: string, folder: string): Prom
   const template = join(folder, EMPTY_TEMPLATE);
   await mkdir(template);
   const git = (...args: string[]) =>
-    runStarterGit(['-c', `core.hooksPath=${template}`, ...args], folder);
+    runGitForStarterProject(['-c', `core.hooksPath=${template}`, ...args], folder);
   await git('init', '--quiet', `--template=${template}`);
   await git('remote', 'add', 'origin', address);
   await git('fetch', '--quiet', '--no-tags', '--depth=1', 'origin', revision);

@@ -5,7 +5,11 @@ import { readFileStatus } from '../../../../../base/node/file-status';
 import { hasGitEntry, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { writePrivateFileAtomically } from '../../../../../base/node/private-file';
 import { commitWorkspaceChanges, type GitIdentity } from '../publishing/commit';
-import { runStarterGit, type StarterGitError, starterGitEnvironment } from './starter-git';
+import {
+  runGitForStarterProject,
+  type StarterGitError,
+  starterGitEnvironment,
+} from './starter-git';
 
 /** The git setting that contains the ID of the first commit, if Vostrel has made it. */
 export const BASELINE_KEY = 'vostrel.starterBaseline';
@@ -23,7 +27,7 @@ const filesOf = (folder: string) => ({
 });
 
 const initialize = (folder: string) =>
-  runStarterGit(['init', '--quiet', '-b', FIRST_BRANCH, '--template='], folder);
+  runGitForStarterProject(['init', '--quiet', '-b', FIRST_BRANCH, '--template='], folder);
 
 /** Creates a repository and records its current files for the first commit, which is made later. */
 export async function prepareStarterBaseline(folder: string): Promise<void> {
@@ -32,14 +36,14 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await mkdir(gitFolder);
   await writeFile(pending, '', { flag: 'wx' });
   await initialize(folder);
-  await runStarterGit(['read-tree', '--empty'], folder);
-  await runStarterGit(['add', '-A'], folder);
+  await runGitForStarterProject(['read-tree', '--empty'], folder);
+  await runGitForStarterProject(['add', '-A'], folder);
   await copyFile(index, frozenIndex);
   // If the project contains only `.git`, this stores the empty tree. Git would otherwise report it as missing.
   if ((await readdir(folder)).length === 1) {
-    await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
+    await runGitForStarterProject(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
-  await writePrivateFileAtomically(pending, await runStarterGit(['write-tree'], folder));
+  await writePrivateFileAtomically(pending, await runGitForStarterProject(['write-tree'], folder));
 }
 
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
@@ -80,8 +84,8 @@ async function commitBaseline(folder: string): Promise<string> {
 async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
   const [expectedTree, withParents, tree] = await Promise.all([
     readFile(filesOf(folder).pending, 'utf8'),
-    runStarterGit(['rev-list', '--parents', '-n', '1', head], folder),
-    runStarterGit(['rev-parse', `${head}^{tree}`], folder),
+    runGitForStarterProject(['rev-list', '--parents', '-n', '1', head], folder),
+    runGitForStarterProject(['rev-parse', `${head}^{tree}`], folder),
   ]);
   return expectedTree.trim() === tree && withParents === head;
 }
@@ -93,7 +97,9 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   await initialize(folder);
   const readOrNothing = (...args: string[]) =>
-    runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
+    runGitForStarterProject(args, folder).catch(({ cause }: StarterGitError) =>
+      returnOnGitError('')(cause),
+    );
   // Runs the commands one after another, because each start of a program blocks the main process for a moment.
   const head = await readOrNothing('rev-parse', '--verify', 'HEAD');
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
@@ -106,7 +112,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   else if (isMadeByVostrel) baseline = head;
 
   if (baseline && baseline !== recordedCommit) {
-    await runStarterGit(['config', BASELINE_KEY, baseline], folder);
+    await runGitForStarterProject(['config', BASELINE_KEY, baseline], folder);
   }
   await rm(frozenIndex, { force: true });
   // Must be the last step, because an interrupted setup is continued only while this file exists.

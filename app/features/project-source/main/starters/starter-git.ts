@@ -42,7 +42,10 @@ export function starterGitEnvironment(): NodeJS.ProcessEnv {
 /**
  * Runs git and returns its output. If it fails, the error has a message for the user, and git's own error as its cause.
  */
-export async function runStarterGit(args: readonly string[], folder: string): Promise<string> {
+export async function runGitForStarterProject(
+  args: readonly string[],
+  folder: string,
+): Promise<string> {
   try {
     return await runGit(args, folder, {
       env: starterGitEnvironment(),

@@ -3,7 +3,7 @@ import { getBranchName, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
-import { wasEverMergedIntoBase } from './merge-checks';
+import { wasHeadEverMergedIntoBase } from './merge-checks';
 import { readChatStartCommit } from './own-work/chat-records';
 import { getOutputOrNull, run } from './run-command';
 
@@ -91,7 +91,7 @@ export async function assertDeletedBranchWasMerged(
   { deletedBranch, lastCommit }: { deletedBranch: string; lastCommit: string },
   { branch, commit }: { branch: string; commit: string },
 ): Promise<void> {
-  if (await wasEverMergedIntoBase(root, { base: commit, head: lastCommit })) return;
+  if (await wasHeadEverMergedIntoBase(root, { base: commit, head: lastCommit })) return;
   throw new Error(
     `The branch ${deletedBranch} was deleted on origin, but its changes are not in ${branch}. Restore ${deletedBranch} on origin, or start a new chat.`,
   );

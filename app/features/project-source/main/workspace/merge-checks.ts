@@ -19,7 +19,7 @@ const MAX_FILES = 50;
 const MAX_COMMITS = 100;
 
 /** Returns whether `base` has ever contained all changes of `head`, even if later commits have modified them. */
-export async function wasEverMergedIntoBase(folder: string, { base, head }: MergedCommits) {
+export async function wasHeadEverMergedIntoBase(folder: string, { base, head }: MergedCommits) {
   if (await isMergedIntoBase(folder, { base, head })) return true;
   const listChanged = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
   const files = await runGitAndSplitOutputAtNul(listChanged, folder).catch(returnOnGitError([]));

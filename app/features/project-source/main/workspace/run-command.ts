@@ -3,7 +3,7 @@ import {
   resolvedGitPath,
   returnOnGitError,
   runCommand,
-  trimOutputOfGitCommand,
+  trimGitOutputButNotPaths,
 } from '../../../../../base/node/git';
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
@@ -29,7 +29,7 @@ export async function run(
     const message = result.stderr.trim() || result.errorMessage;
     throw result.spawnError ? new GitUnanswered(message) : new Error(message);
   }
-  return trimOutputOfGitCommand(args, result.stdout);
+  return trimGitOutputButNotPaths(args, result.stdout);
 }
 
 /**

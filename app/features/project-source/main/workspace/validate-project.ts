@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
-import { findCheckoutProblem, hasGitEntry } from '../../../../../base/node/git';
+import { findReasonCheckoutIsUnusable, hasGitEntry } from '../../../../../base/node/git';
 
 export type ProjectAdmission =
   | { success: true; resolved: string }
@@ -20,7 +20,7 @@ export function validateRegisteredProject(
     return { success: false, error: 'Project path is required' };
   }
   const absolute = resolve(projectPath);
-  const problem = findCheckoutProblem(absolute);
+  const problem = findReasonCheckoutIsUnusable(absolute);
   if (problem) return { success: false, code: 'WORKTREE_MISSING', error: problem };
   const resolved = canonicalFilesystemPath(absolute);
   if (!isProjectRootRegistered(resolved) && !isProjectRootRegistered(absolute)) {

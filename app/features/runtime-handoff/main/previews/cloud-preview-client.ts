@@ -1,7 +1,7 @@
 import { createFence } from '../../../../../base/common/fence';
 import { getRecordOrEmptyObject, isRecord } from '../../../../../base/common/is-record';
 import { getErrorMessage } from '../../../../../base/common/message-of';
-import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
 import type { CloudPreviewSnapshot, PortablePreviewConfig } from '../../contract/runtime-handoff';
 
@@ -45,7 +45,7 @@ const isDown = (status: number) => status === 0 || status >= 500;
 function refusalOf(body: Record<string, unknown>, status: number): string {
   const error = body.error ?? body.detail;
   const text = isRecord(error) ? error.message : error;
-  return nonEmptyText(text)?.trim() || `Cloud preview returned HTTP ${status}`;
+  return getTextOrNull(text)?.trim() || `Cloud preview returned HTTP ${status}`;
 }
 
 function assertConversation(conversationId: unknown): asserts conversationId is string {

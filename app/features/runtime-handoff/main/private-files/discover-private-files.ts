@@ -12,7 +12,7 @@ import type { HandoffWorkspace } from '../source/workspace';
 import {
   isOwnedByUser,
   MAX_PROJECT_SECRET_FILE_BYTES,
-  readFileWithoutConcurrentChanges,
+  readFileAndAssertUnchanged,
 } from './owned-file';
 import {
   MAX_PROJECT_SECRET_TOTAL_BYTES,
@@ -37,7 +37,7 @@ async function hasSQLiteHeader(path: string): Promise<boolean> {
     'Cannot safely inspect an ignored project file for database content. Retry after file activity finishes.';
   const hasChanged =
     'An ignored project file changed while checking for database content. Retry after file activity finishes.';
-  const read = await readFileWithoutConcurrentChanges(
+  const read = await readFileAndAssertUnchanged(
     path,
     { cannotOpen, hasChanged },
     async (file, status) =>

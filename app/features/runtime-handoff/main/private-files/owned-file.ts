@@ -29,7 +29,7 @@ export const isOwnedByUser = ({ uid }: Stats): boolean => {
 };
 
 /** Reads a file. Returns null if it doesn't exist, and throws if it is changed or replaced in the meantime. */
-export async function readFileWithoutConcurrentChanges<Value>(
+export async function readFileAndAssertUnchanged<Value>(
   path: string,
   { cannotOpen, hasChanged }: ErrorMessages,
   readContent: (file: FileHandle, status: Stats) => Promise<Value>,
@@ -60,7 +60,7 @@ const SECRET: ErrorMessages = {
 
 /** Reads a small file that belongs to the user and has no other hard links. Returns null if it doesn't exist. */
 export async function readOwnedFile(path: string): Promise<OwnedFileContent | null> {
-  const read = await readFileWithoutConcurrentChanges(path, SECRET, async (file, status) => {
+  const read = await readFileAndAssertUnchanged(path, SECRET, async (file, status) => {
     if (!status.isFile() || status.nlink !== 1 || !isOwnedByUser(status)) {
       throwHandoffError('Project secrets must be owned regular files with no hard links.');
     }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { isRecord } from '../../../../../base/common/is-record';
-import { removeStaleLocks } from '../../../../../base/node/git';
+import { removeStaleGitLocks } from '../../../../../base/node/git';
 import {
   readFileIfPresent,
   removeFileIfPresent,
@@ -42,7 +42,7 @@ export const getCheckoutJournalPath = async ({ read }: HandoffWorkspace): Promis
   join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
 
 /** Completes a checkout whose files are already in place, by updating the index and the branch. */
-export async function completeCheckout(
+export async function updateIndexAndSwitchToBranch(
   { git }: HandoffWorkspace,
   { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
   journalPath: string,
@@ -66,8 +66,8 @@ export const recoverInterruptedCheckout = (workspace: HandoffWorkspace): Promise
     const isAt = async (commit: string) => (await changedFrom(workspace, commit)).length === 0;
     const head = await readHeadCommit(workspace);
     if ((await readBranchName(workspace)) === branch && (head || null) === prior) {
-      await removeStaleLocks(workspace.root);
-      if (await isAt(sha)) return completeCheckout(workspace, interrupted, journal);
+      await removeStaleGitLocks(workspace.root);
+      if (await isAt(sha)) return updateIndexAndSwitchToBranch(workspace, interrupted, journal);
       if (head && !(await isAt(head))) await undoIncompleteMerge(workspace.root, sha, '');
     }
     if (head && (await isAt(head))) await removeFileIfPresent(journal);

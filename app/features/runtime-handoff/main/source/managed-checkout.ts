@@ -7,14 +7,14 @@ import { fetchRevision } from './fetch-revision';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import {
-  completeCheckout,
   getCheckoutJournalPath,
   readCheckoutJournal,
+  updateIndexAndSwitchToBranch,
   writeCheckoutJournal,
 } from './interrupted-checkout';
-import { assertSafePath, validateReceivedCommitAndListPaths } from './managed-tree';
+import { assertPathStaysInsideRoot, validateReceivedCommitAndListPaths } from './managed-tree';
 import { validateRevision } from './revision';
-import { changedFrom, getHandoffChecksForGitHost } from './source-rules';
+import { changedFrom, getCheckoutChecksForHost } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 async function switchTo(
@@ -47,7 +47,7 @@ async function assertNoObstacle(
       );
     }
   }
-  for (const path of tracked) await assertSafePath(root, path);
+  for (const path of tracked) await assertPathStaysInsideRoot(root, path);
 }
 
 async function updateToRevision(
@@ -77,7 +77,7 @@ async function updateToRevision(
     }
     await validateReceivedCommitAndListPaths(workspace, sha);
     if (prior === sha || (await changedFrom(workspace, sha)).length === 0) {
-      return completeCheckout(workspace, revision, journal);
+      return updateIndexAndSwitchToBranch(workspace, revision, journal);
     }
     if (prior !== before || (before && (await changedFrom(workspace, before)).length > 0)) {
       throwHandoffError(
@@ -88,7 +88,7 @@ async function updateToRevision(
     prior = before;
   }
   if (prior) {
-    await getHandoffChecksForGitHost(workspace).assertClean(workspace);
+    await getCheckoutChecksForHost(workspace).assertClean(workspace);
     if (prior === sha) return;
   }
   await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');
@@ -97,7 +97,7 @@ async function updateToRevision(
   const base = prior ?? (await git(['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' }));
   await writeCheckoutJournal(journal, { branch, sha, prior });
   await git(['read-tree', '-m', '-u', base.trim(), sha]);
-  await completeCheckout(workspace, revision, journal);
+  await updateIndexAndSwitchToBranch(workspace, revision, journal);
 }
 
 /**

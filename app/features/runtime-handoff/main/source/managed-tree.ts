@@ -9,7 +9,7 @@ const isUnsafe = (part: string) =>
   !part || part === '.' || part === '..' || part.toLowerCase() === '.git' || /[\\:]/.test(part);
 
 /** Throws if a file with this path could end up outside the checkout. */
-export async function assertSafePath(root: string, path: string): Promise<void> {
+export async function assertPathStaysInsideRoot(root: string, path: string): Promise<void> {
   const parts = path.split('/');
   if (parts.some(isUnsafe)) throwHandoffError('Unsupported managed source path.');
   let currentPath = root;
@@ -32,7 +32,7 @@ export async function validateTree(
     throwHandoffError('The managed checkpoint contains an unsupported file.');
   }
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
-  for (const path of paths) await assertSafePath(workspace.root, path);
+  for (const path of paths) await assertPathStaysInsideRoot(workspace.root, path);
   const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
   if (keys.size < paths.length) {
     throwHandoffError('Case or Unicode path aliases are not supported by managed handoff.');

@@ -34,7 +34,7 @@ async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   }
 }
 
-interface HandoffChecks {
+interface CheckoutChecks {
   /** Throws if the checkout contains work that a handoff can't save. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
@@ -42,7 +42,7 @@ interface HandoffChecks {
 }
 
 /** The requirements of each host for a checkout. */
-const RULES: Record<SourceHost['transport'], HandoffChecks> = {
+const RULES: Record<SourceHost['transport'], CheckoutChecks> = {
   github: {
     assertMovable: assertRepository,
     assertClean,
@@ -56,5 +56,5 @@ const RULES: Record<SourceHost['transport'], HandoffChecks> = {
   },
 };
 
-export const getHandoffChecksForGitHost = ({ host }: HandoffWorkspace): HandoffChecks =>
+export const getCheckoutChecksForHost = ({ host }: HandoffWorkspace): CheckoutChecks =>
   RULES[host.transport];

@@ -9,7 +9,7 @@ import { checkoutFromGitHub } from './github-checkout';
 import { checkoutFromVostrelGit } from './managed-checkout';
 import { saveCurrentBranchAndPush } from './save-branch';
 import {
-  createCheckoutFactory,
+  createGitCheckoutFactory,
   createTemporaryHome,
   STARTS,
   type TestSource,
@@ -39,7 +39,7 @@ describe.each(Object.entries(STARTS))('moving a chat to/from the cloud via %s', 
     home = opened.home;
     closeHome = opened.close;
     source = await start(home);
-    makeCheckout = createCheckoutFactory(source.host);
+    makeCheckout = createGitCheckoutFactory(source.host);
   });
   beforeEach(async () => {
     folder = newFolder('shop');

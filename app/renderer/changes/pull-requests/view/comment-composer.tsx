@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import { PersonAvatar } from '../../../identity/person-avatar';
 import { Button, Icon, Textarea } from '../../../kit';
-import { protectNewFieldFromDoubleClick } from '../../../kit/ignore-second-press';
+import { keepFieldFocusedOnDoubleClick } from '../../../kit/ignore-second-press';
 
 const LONGEST_COMMENT = 65_536;
 
@@ -45,7 +45,7 @@ export function PullRequestCommentComposer({
     if (focusRequest === 0 || !element) return;
     element.focus();
     element.setSelectionRange(element.value.length, element.value.length);
-    return protectNewFieldFromDoubleClick(element);
+    return keepFieldFocusedOnDoubleClick(element);
   }, [focusRequest]);
   return (
     <form

@@ -6,7 +6,7 @@ import {
 import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
 import { getHandoffStatusForDisplay } from '../../../handoff/handoff-state';
-import { reply, stubCloudService } from '../../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../../services/cloud/service-fixture';
 import { getCloudPreview } from '../../../services/links/cloud-preview-registry';
 import { HandoffFollower } from './handoff-follower';
 
@@ -78,13 +78,13 @@ it('for a chat on this computer, requests the handoff status only once, and does
 });
 
 it('reads the handoff status less often after errors, and reports the third error in a row', async () => {
-  await follow(reply({ detail: 'Away' }, 500));
+  await follow(createServiceResponse({ detail: 'Away' }, 500));
   await pass(1999);
   expect(lines()).toHaveLength(1);
-  answer = reply({ detail: 'Away' }, 500);
+  answer = createServiceResponse({ detail: 'Away' }, 500);
   await pass(1);
   expect(view().failureReason).toBeNull();
-  answer = reply({ detail: 'Away' }, 500);
+  answer = createServiceResponse({ detail: 'Away' }, 500);
   await pass(4000);
   expect(lines()).toHaveLength(3);
   expect(view().failureReason).toBe('Away');
@@ -142,7 +142,7 @@ it('starts a failed preview again', async () => {
 
 it('the error from waking a suspended cloud agent is shown until the agent is connected', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
-  answer = reply({ detail: 'No room' }, 503);
+  answer = createServiceResponse({ detail: 'No room' }, 503);
   await follower.wakeAgent();
   expect(view()).toMatchObject({ isWaking: false, wakeError: 'No room' });
   answer = inCloud();
@@ -155,7 +155,7 @@ it('waking a suspended cloud agent connects the chat to the agent', async () => 
   answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };
   await follower.wakeAgent();
   expect(view()).toMatchObject({ runtimeConnected: true, wakeError: null, recoveryRequired: true });
-  answer = reply({ detail: 'Not yet' }, 409);
+  answer = createServiceResponse({ detail: 'Not yet' }, 409);
   await follower.retryRecovery();
   expect(view().failureReason).toBe('Not yet');
   answer = inCloud();

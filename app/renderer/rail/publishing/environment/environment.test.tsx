@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../../../services/cloud/service-fixture';
+import { createServiceResponse, stubCloudService } from '../../../services/cloud/service-fixture';
 import { PublishEnvironmentTab } from './publish-environment-tab';
 import { RequiredEnvironmentInputForm } from './required-environment-input-form';
 import { getVariableNameError } from './variable-name';
@@ -39,7 +39,9 @@ it('the form for environment values keeps them if saving fails, and is cleared o
       return { project_id: 'p1', verified_version: 3, modules: [{ service: 'app', variables }] };
     }
     sent.push(body);
-    return isRefused ? reply({ detail: 'The disk is full.' }, 507) : { deployment: run };
+    return isRefused
+      ? createServiceResponse({ detail: 'The disk is full.' }, 507)
+      : { deployment: run };
   });
   const onUpdateQueued = vi.fn();
   render(

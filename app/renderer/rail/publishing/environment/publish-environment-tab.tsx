@@ -7,7 +7,7 @@ import type {
   EnvironmentInventory,
   EnvironmentModule,
 } from '../../../services/cloud/deployments/app-environment';
-import { getLostFilesWarning } from '../run-texts';
+import { describeFilesLostOnPublish } from '../run-texts';
 import { listFilesLostByPublishing } from '../send-workspace';
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
@@ -141,7 +141,7 @@ export function PublishEnvironmentTab({
   };
   const state = {
     isOnline,
-    loss: isOnline ? getLostFilesWarning(saved) : '',
+    loss: isOnline ? describeFilesLostOnPublish(saved) : '',
     busy: isSaving,
     error: saveError,
     onOpenChange: closeDialog,

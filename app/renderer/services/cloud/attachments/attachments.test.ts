@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../service-fixture';
+import { createServiceResponse, stubCloudService } from '../service-fixture';
 import { getAttachmentContent } from './attachment-content';
 import { uploadAttachment } from './upload-attachment';
 import { previewWordDocument } from './word-preview';
@@ -61,7 +61,9 @@ describe('getAttachmentContent', () => {
     'repeats the request only after temporary errors (status codes: %j)',
     async (statuses, attempts, failure) => {
       const remaining = [...statuses];
-      const { sent } = stubCloudService(() => reply(new Uint8Array([1]), remaining.shift()));
+      const { sent } = stubCloudService(() =>
+        createServiceResponse(new Uint8Array([1]), remaining.shift()),
+      );
       const content = getAttachmentContent('c', 'a');
       content.catch(() => {});
       await vi.advanceTimersByTimeAsync(1000);
@@ -72,7 +74,7 @@ describe('getAttachmentContent', () => {
   );
 
   it('rejects with the caller’s abort reason if the caller aborts the request', async () => {
-    stubCloudService(() => reply({}, 503));
+    stubCloudService(() => createServiceResponse({}, 503));
     const leaving = new AbortController();
     const content = getAttachmentContent('c', 'a', { signal: leaving.signal });
     content.catch(() => {});
@@ -88,7 +90,9 @@ describe('previewWordDocument', () => {
 
   it('returns the pages together with the hash of the document', async () => {
     const headers = { 'X-Vostrel-Source-SHA256': ` ${HASH} `, 'X-Vostrel-PDF-Pages': '2' };
-    const { sent } = stubCloudService(() => reply(new Uint8Array([7]), 200, headers));
+    const { sent } = stubCloudService(() =>
+      createServiceResponse(new Uint8Array([7]), 200, headers),
+    );
     expect(await requestPreview()).toEqual({
       bytes: new Uint8Array([7]),
       pageCount: 2,
@@ -98,9 +102,17 @@ describe('previewWordDocument', () => {
   });
 
   it.each([
-    [reply({}, 200, { 'X-Vostrel-Source-SHA256': HASH }), 'ERR_WORD_PREVIEW_INTEGRITY', true],
-    [reply({ detail: { code: 'too_large', retryable: false } }, 503), 'too_large', false],
-    [reply('', 501), 'HTTP_501', true],
+    [
+      createServiceResponse({}, 200, { 'X-Vostrel-Source-SHA256': HASH }),
+      'ERR_WORD_PREVIEW_INTEGRITY',
+      true,
+    ],
+    [
+      createServiceResponse({ detail: { code: 'too_large', retryable: false } }, 503),
+      'too_large',
+      false,
+    ],
+    [createServiceResponse('', 501), 'HTTP_501', true],
   ])(
     'throws a FilePreviewError for an invalid or refused response (case %#)',
     async (answer, code, retryable) => {

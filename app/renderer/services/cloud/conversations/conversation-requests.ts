@@ -1,6 +1,6 @@
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRecordId } from '../deletions-in-this-window';
+import { deleteChatOrProject } from '../deletions-in-this-window';
 import { createIdempotencyHeader } from '../idempotency-key';
 import {
   addQueryParameters,
@@ -166,7 +166,7 @@ export const conversationRequests = {
   isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
-    deleteAndRecordId(id, async () => {
+    deleteChatOrProject(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
       // Removes the drafts of the deleted chat from this computer. Status 404 means that someone else has already

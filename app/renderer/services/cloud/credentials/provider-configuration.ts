@@ -39,7 +39,7 @@ export const canConnectChatGpt = (readiness: CredentialReadiness | null | undefi
   readiness?.available_connection_methods?.includes('chatgpt') ?? false;
 
 /** Returns the names of the accounts that the user can connect instead of entering an API key. */
-export const getConnectableAccountNames = (
+export const formatConnectableProviders = (
   readiness: CredentialReadiness | null | undefined,
 ): string => (canConnectChatGpt(readiness) ? 'ChatGPT or OpenRouter' : 'OpenRouter');
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, stubCloudService } from '../service-fixture';
+import { createServiceResponse, stubCloudService } from '../service-fixture';
 import { failure, result, stubHostResponses } from './host-fixture';
 import { hostOperationClient } from './host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from './run-host-operation';
@@ -112,6 +112,6 @@ it('provisionOwnerHostedWorkspace uses the same action ID for each attempt, so t
 });
 
 it('an operation on the host’s computer throws an error if the cloud service refuses to forward it', async () => {
-  stubCloudService(() => reply({ detail: 'You have no access.' }, 403));
+  stubCloudService(() => createServiceResponse({ detail: 'You have no access.' }, 403));
   await expect(hostOperationClient.readGitDiff('c')).rejects.toThrow('You have no access.');
 });

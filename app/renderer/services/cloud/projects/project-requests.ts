@@ -5,7 +5,7 @@ import type {
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { composerDraftScopeKey } from '../../navigation/chat-session-key';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRecordId } from '../deletions-in-this-window';
+import { deleteChatOrProject } from '../deletions-in-this-window';
 import { readChatApiError } from '../errors/chat-api-error';
 import {
   apiPath,
@@ -78,7 +78,7 @@ export const projectRequests = {
   },
 
   deleteProject: (id: string): Promise<void> =>
-    deleteAndRecordId(id, async () => {
+    deleteChatOrProject(id, async () => {
       const refusal = errorWithDetails('Failed to delete project');
       await send(apiPath`/projects/${id}`, { method: 'DELETE' }, refusal);
       getUnsentTexts().deleteTextsOfChat(composerDraftScopeKey(id, null));

@@ -17,7 +17,7 @@ import {
   markWorktreeAsCreatedForCollaborator,
 } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { setScriptThatRestrictsServersToCurrentUser } from '../../../../../../base/node/visitor-guard';
+import { restrictNewServersToCurrentUser } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
 import { createFakeShell } from '../../../../../shell/fake';
 import type { DisplayedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
@@ -373,8 +373,8 @@ describe('a preview with environment values', () => {
   it('reads NODE_OPTIONS from its environment file, as in a terminal', async () => {
     const guard = join(folder, 'guard.cjs');
     writeFileSync(guard, '');
-    setScriptThatRestrictsServersToCurrentUser(guard);
-    onTestFinished(() => setScriptThatRestrictsServersToCurrentUser(''));
+    restrictNewServersToCurrentUser(guard);
+    onTestFinished(() => restrictNewServersToCurrentUser(''));
     writeFileSync(join(worktree, '.env'), 'NODE_OPTIONS=--title=own\n');
     const id = await workspaceId();
     const args = ['--env-file=.env', '-e', 'console.log(process.title); process.exit(1)'];

@@ -1,5 +1,5 @@
 import { getRecordOrEmptyObject } from '../../../../../../base/common/is-record';
-import { appendCalledPackageScripts } from '../../../../../../base/node/project/called-scripts';
+import { appendTextOfCalledScripts } from '../../../../../../base/node/project/called-scripts';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { getPort } from '../../../../../shared/loopback-url';
@@ -17,7 +17,7 @@ export async function addPortVariableIfCommandUsesIt(
   const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(appendCalledPackageScripts(line, getRecordOrEmptyObject(scripts))))
+  if (!PORT_VARIABLE.test(appendTextOfCalledScripts(line, getRecordOrEmptyObject(scripts))))
     return config;
   return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }

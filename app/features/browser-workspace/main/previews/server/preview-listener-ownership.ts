@@ -69,7 +69,7 @@ function withHost(url: URL, address: string): URL {
  * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
  * of the host name.
  */
-export async function findUnambiguousServerUrl(
+export async function findUrlThatReachesServer(
   url: URL,
   listenersOnPort: readonly PreviewListener[],
   belongToServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
@@ -86,14 +86,14 @@ export async function findUnambiguousServerUrl(
   return isShared ? withHost(url, ownAddress).href : url.href;
 }
 
-export async function findProcessUrlAndPortConflict(
+export async function checkWhetherProcessListensAtUrl(
   system: PreviewProcessManager,
   url: URL,
   processId: number | undefined,
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
-  const ownUrl = await findUnambiguousServerUrl(url, listeners, (addressListeners) =>
+  const ownUrl = await findUrlThatReachesServer(url, listeners, (addressListeners) =>
     system.ownsListeners(processId, addressListeners),
   );
   return { ownUrl, isPortTaken: ownUrl === null };

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { addAccessGuardToNodeOptions } from '../../../../../../base/node/visitor-guard';
+import { createNodeOptionsForRestrictedServer } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -43,7 +43,9 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // An empty value means that the project's environment file sets NODE_OPTIONS, so this process must not override it.
   const nodeOptions =
-    inheritedOptions === '' ? inheritedOptions : addAccessGuardToNodeOptions(inheritedOptions);
+    inheritedOptions === ''
+      ? inheritedOptions
+      : createNodeOptionsForRestrictedServer(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

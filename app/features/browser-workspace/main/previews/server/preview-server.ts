@@ -18,7 +18,7 @@ import {
 import { createDefaultPreviewState } from '../read-saved-preview';
 import { addPortVariableIfCommandUsesIt } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
-import { findProcessUrlAndPortConflict } from './preview-listener-ownership';
+import { checkWhetherProcessListensAtUrl } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
 import { findPortForRestart, reconcilePreviewPort } from './preview-port-conflicts';
 import { type PreviewExit, PreviewProcess } from './preview-process';
@@ -272,7 +272,7 @@ export class PreviewServer {
       const { system } = this.tools;
       if (
         isSilent &&
-        (await findProcessUrlAndPortConflict(system, expectedUrl, process.child.pid)).isPortTaken
+        (await checkWhetherProcessListensAtUrl(system, expectedUrl, process.child.pid)).isPortTaken
       )
         return null;
       throw error;
@@ -367,7 +367,7 @@ export class PreviewServer {
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
-    const { ownUrl } = await findProcessUrlAndPortConflict(
+    const { ownUrl } = await checkWhetherProcessListensAtUrl(
       this.tools.system,
       previousUrl,
       process.child.pid,

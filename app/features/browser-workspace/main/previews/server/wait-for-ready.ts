@@ -10,7 +10,7 @@ import {
   PREVIEW_TIMEOUT,
   type PreviewConfig,
 } from '../../../contract/previews';
-import { findProcessUrlAndPortConflict, previewAddresses } from './preview-listener-ownership';
+import { checkWhetherProcessListensAtUrl, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 import type { PrintedAddress } from './printed-address';
@@ -56,7 +56,7 @@ export async function waitForReady(
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp
-      ? findProcessUrlAndPortConflict(system, new URL(url), child.pid)
+      ? checkWhetherProcessListensAtUrl(system, new URL(url), child.pid)
       : { ownUrl: url, isPortTaken: false };
 
   let reason = '';

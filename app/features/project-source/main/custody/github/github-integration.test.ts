@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
-import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
+import { readGitHubAppSettings } from '../../../../../../local/cloud/github/github-app';
 import { connectSimulatedAgentRuntime } from '../../../../../../local/cloud/test-clients';
 import {
   startTestService,
@@ -43,7 +43,9 @@ beforeAll(async () => {
   github = await GitHub.start();
   [ada, grace] = github.users as [User, User];
   await github.createRepository('ada/shop');
-  service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
+  service = await startTestService(undefined, {
+    githubApp: readGitHubAppSettings(github.settings),
+  });
   [ann, bob] = [await service.signIn('host'), await service.signIn('collaborator')];
   const digest = createHash('sha256').update('proof').digest('hex');
   await connectSimulatedAgentRuntime(service.address, ann.token, 'runtime', [], digest);

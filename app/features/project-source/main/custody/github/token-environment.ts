@@ -2,7 +2,7 @@ import { getGitHubAddresses } from '../../../../../../base/common/github-address
 import { withGitSettings } from '../../../../../../base/node/git';
 import {
   type GitSetting,
-  gitSettingsFromEnvironment,
+  readGitSettingsFromEnvironment,
 } from '../../../../../../base/node/git/git-settings';
 import {
   getGitHubHttpsAddress,
@@ -124,7 +124,7 @@ export function createCommitAuthorEnvironment(
 export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }; f';
 
 export function addGhCredentialHelper(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const hasToken = gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting());
+  const hasToken = readGitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting());
   if (hasToken) return env;
   return withGitSettings(env, [
     { key: `credential.${getGitHubOrigin()}.helper`, value: GH_HELPER },

@@ -10,7 +10,7 @@ import { readCheckoutStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
-import { getRemoteCommitToReplace } from '../../publishing/replaced-commit';
+import { getRemoteCommitIfReplaceable } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
 import type {
@@ -29,7 +29,7 @@ import {
   convertGitHubPullRequest,
   findMergedPullRequest,
   type GitHubPullRequest,
-  restoreFormerRepositoryName,
+  withRepositoryNameFromCheckout,
 } from './github-pull-request';
 
 function returnFalseIfDenied(error: unknown): false {
@@ -134,7 +134,7 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaceableRemoteCommit: await getRemoteCommitToReplace(root, branch, pushedCommit),
+      replaceableRemoteCommit: await getRemoteCommitIfReplaceable(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
       const pushOptions = {
@@ -221,7 +221,7 @@ export async function createGitHubPr(
             headSha,
             headSync: 'unknown',
           };
-          return restoreFormerRepositoryName(pr, repository);
+          return withRepositoryNameFromCheckout(pr, repository);
         }, findCreated);
         return { success: true, pr: convertGitHubPullRequest(newPr, repository), existing: false };
       };

@@ -28,10 +28,10 @@ import { BLOCK_FIELDS, findReasonForRefusedMerge } from './find-merge-block';
 import { toReadableGitHubError, toReadableSessionError } from './github-failure';
 import {
   type GitHubPullRequest,
-  getPullRequestAddress,
+  getPullRequestUrl,
   getRepositoryName,
   parseGitHubPullRequest,
-  restoreFormerRepositoryName,
+  withRepositoryNameFromCheckout,
 } from './github-pull-request';
 
 export interface GitHubHostOptions {
@@ -122,7 +122,7 @@ export class GitHubHost {
     };
     return pullRequests
       .filter((pr) => !isFromFork(pr))
-      .map((pr) => restoreFormerRepositoryName(pr, this.repository));
+      .map((pr) => withRepositoryNameFromCheckout(pr, this.repository));
   }
 
   async view(number: number): Promise<GitHubPullRequest | null> {
@@ -132,7 +132,7 @@ export class GitHubHost {
       async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
     );
     const pr = parseGitHubPullRequest(response);
-    return pr?.number === number ? restoreFormerRepositoryName(pr, this.repository) : null;
+    return pr?.number === number ? withRepositoryNameFromCheckout(pr, this.repository) : null;
   }
 
   /** Creates a pull request, and returns its address. */
@@ -183,7 +183,7 @@ export class GitHubHost {
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
     // If the repository was renamed on GitHub, chats may have stored the pull request's address with the old name.
-    url_aliases: [getPullRequestAddress(this.repository, number)],
+    url_aliases: [getPullRequestUrl(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
 

@@ -1,6 +1,6 @@
 import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
-import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
+import { getTextOrNull } from '../../../../../../base/common/non-empty-text';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 
@@ -9,7 +9,7 @@ export interface GitHubPullRequest extends PullRequestInfo {
   body: string;
 }
 
-const within = (value: unknown, key: string) => nonEmptyText(isRecord(value) ? value[key] : null);
+const within = (value: unknown, key: string) => getTextOrNull(isRecord(value) ? value[key] : null);
 
 /** Parses a pull request that comes from `gh` or a repository session. Returns null if the value isn't one. */
 export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | null {
@@ -25,14 +25,14 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
    * Returns an object with only this property. If the value is empty, returns nothing, so that the property is omitted.
    */
   const text = (key: string, value: unknown) => {
-    const nonEmptyValue = nonEmptyText(value);
+    const nonEmptyValue = getTextOrNull(value);
     return nonEmptyValue && { [key]: nonEmptyValue };
   };
   return {
     number,
     url,
     state,
-    body: nonEmptyText(response.body) ?? '',
+    body: getTextOrNull(response.body) ?? '',
     ...text('title', response.title),
     ...(typeof isDraft === 'boolean' && { draft: isDraft }),
     ...text('baseBranch', response.baseRefName),
@@ -49,14 +49,14 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
 export const getRepositoryName = ({ url }: Pick<PullRequestInfo, 'url'>): string =>
   new URL(url).pathname.split('/').slice(1, 3).join('/');
 
-export const getPullRequestAddress = (repository: string, number: number): string =>
+export const getPullRequestUrl = (repository: string, number: number): string =>
   `https://${getGitHubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
  * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
  * still accepts its former name, but returns the new one.
  */
-export function restoreFormerRepositoryName(
+export function withRepositoryNameFromCheckout(
   pr: GitHubPullRequest,
   repositoryNameInCheckout: string,
 ): GitHubPullRequest {

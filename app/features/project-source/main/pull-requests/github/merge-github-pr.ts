@@ -5,14 +5,14 @@ import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { recordPendingUpdateOfProjectFolder } from '../../merged-work/pending-updates';
 import { NEW_COMMITS, type PullRequestToMerge } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
-import { convertGitHubPullRequest, getPullRequestAddress } from './github-pull-request';
+import { convertGitHubPullRequest, getPullRequestUrl } from './github-pull-request';
 
 /** Returns why the pull request can't be merged, or null if nothing is known to prevent it. */
 export function findMergeObstacle(
   { headSha, number, url }: PullRequestInfo,
   repository: string,
 ): string | null {
-  if (!isSameRepositoryName(url, getPullRequestAddress(repository, number))) {
+  if (!isSameRepositoryName(url, getPullRequestUrl(repository, number))) {
     return `The PR does not belong to the current repository. Merge it at ${url}.`;
   }
   return isCommitId(headSha) ? null : 'The PR head could not be verified.';

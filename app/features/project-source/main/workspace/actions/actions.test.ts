@@ -14,7 +14,7 @@ import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
+import { readRealPathAndInode, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import {
   commitFile,
   createTemporaryFolder,
@@ -57,7 +57,7 @@ beforeEach(async () => {
   await mkdir(project);
   await makeRepository(project);
   await setGitIdentity(project);
-  roots = [readProjectRoot(project) as TrustedProjectRoot];
+  roots = [readRealPathAndInode(project) as TrustedProjectRoot];
   stored = { id: 'c', title: 'Login', metadata: {} };
   generateCommitDraft.mockReset().mockResolvedValue({ message: ' Drafted ' });
   updateConversationGitMetadata.mockClear();
@@ -542,7 +542,7 @@ describe('withValidatedPersistedGitProjectBinding', () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await makeRepository(other);
-    roots.push(readProjectRoot(worktree) as TrustedProjectRoot);
+    roots.push(readRealPathAndInode(worktree) as TrustedProjectRoot);
     const local = contextToMetadata(await buildLocalContext(project));
     const linked = {
       ...local,

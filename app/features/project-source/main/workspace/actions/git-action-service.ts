@@ -23,7 +23,7 @@ import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
 import {
   type GitActionViewAndConversation,
-  readGitActionViewAndUpdateConversation,
+  refreshGitStatusForConversation,
 } from './git-action-view-storage';
 import { isConversationLinkedPullRequest } from './pull-request-metadata';
 import {
@@ -228,7 +228,7 @@ export class GitActionService {
     // Leaves out the conversation if only files have changed, because the window may already have a newer version of
     // it.
     const reportedConversation = readOptions.filesOnly ? null : conversation;
-    const built = await readGitActionViewAndUpdateConversation(projectPath, conversation, {
+    const built = await refreshGitStatusForConversation(projectPath, conversation, {
       ...readOptions,
       gitContextService,
       conversations,

@@ -12,7 +12,7 @@ export interface GitActionViewAndConversation {
 }
 
 /** Reads the view of a conversation's checkout, and updates the conversation's metadata accordingly. */
-export async function readGitActionViewAndUpdateConversation(
+export async function refreshGitStatusForConversation(
   projectPath: string,
   conversation: ConversationRecord | null,
   {

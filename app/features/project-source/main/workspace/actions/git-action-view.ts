@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../../base/common/is-record';
 import {
   getNameOfUnfinishedGitOperation,
-  isGitErrorExplanation,
+  isAlreadyExplainedGitError,
 } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
@@ -143,7 +143,7 @@ export function explainUnfinishedOperation(checkout: string): string {
  * Returns the reason why the “Commit” action is disabled. It is specific only if the user can do something about it.
  */
 function explainDisabledCommit(projectPath: string, error = ''): string {
-  if (isGitErrorExplanation(error)) return error;
+  if (isAlreadyExplainedGitError(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   return explainUnfinishedOperation(projectPath) || NO_BRANCH;
 }

@@ -6,14 +6,14 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import type { AlreadyMergedCommits } from '../../publishing/publication-drafts';
-import { wasEverMergedIntoBase } from '../merge-checks';
+import { wasHeadEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
 /**
  * Finds the commits that a chat started from, if a squash or rebase has since merged their changes into the base
  * branch.
  */
-export async function findChatStartCommitsAlreadyInBase(
+export async function findMergedCommitsFromBeforeChat(
   checkout: string,
   baseRef: string,
 ): Promise<AlreadyMergedCommits | null> {
@@ -21,7 +21,7 @@ export async function findChatStartCommitsAlreadyInBase(
   const git = (...args: string[]) => runGit(args, checkout);
   if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, baseRef))))
     return null;
-  if (!(await wasEverMergedIntoBase(checkout, { base: baseRef, head: first }))) return null;
+  if (!(await wasHeadEverMergedIntoBase(checkout, { base: baseRef, head: first }))) return null;
   const commits = {
     base: baseRef,
     head: await git('rev-parse', 'HEAD'),

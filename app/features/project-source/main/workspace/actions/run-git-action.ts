@@ -4,7 +4,7 @@ import {
   commitWithoutNewEnvFiles,
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   GIT_HOOK_TIMEOUT_MS,
   getCheckoutRoot,
   hasGitEntry,
@@ -35,7 +35,7 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import { describeAndForgetFilesChangedByHooks } from '../../publishing/hook-changes';
+import { takeHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
   hasCommitsToPush,
@@ -55,11 +55,11 @@ import type { GitContextService } from '../observation/git-context-service';
 import type { PullRequestService, PullRequestToMerge } from '../observation/pull-requests';
 import { rebaseWithoutCommitsRemovedByUser } from '../own-work/drop-removed-commits';
 import {
+  applyUserFilesDecisionOrAsk,
   checkConsentToPushUserCommits,
   createCommitConsentFailure,
   type IsSentToExternalHost,
-  prepareUserFilesForCommit,
-  removeExcludedFilesFromWorktree,
+  removeFilesExcludedFromCommits,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -166,7 +166,7 @@ class GitActionRun {
       return createIpcFailure('Project path is not registered');
     }
     const { pullRequests } = this.services.gitContextService;
-    const problem = findCheckoutProblem(this.checkout);
+    const problem = findReasonCheckoutIsUnusable(this.checkout);
     if (problem) return createIpcFailure(problem);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
     if (!hasGitEntry(getCheckoutRoot(this.checkout)))
@@ -199,7 +199,7 @@ class GitActionRun {
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
       // Doesn't ask about the files, because the computer's owner has already allowed the collaborator's request.
-      const note = await removeExcludedFilesFromWorktree(this.checkout, isSent, staged);
+      const note = await removeFilesExcludedFromCommits(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -210,7 +210,7 @@ class GitActionRun {
       const refusal = await checkConsentToPushUserCommits(this.checkout, consent);
       if (refusal) return refusal;
     }
-    const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
+    const { question, note } = await applyUserFilesDecisionOrAsk(this.checkout, ownFiles, {
       staged,
       isSent,
     });
@@ -266,7 +266,7 @@ class GitActionRun {
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
         describeFilesNewlyExcludedFromCommits(this.checkout),
-        describeAndForgetFilesChangedByHooks(this.checkout),
+        takeHookChangesMessage(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
@@ -423,7 +423,7 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       describeFilesNewlyExcludedFromCommits(this.checkout),
-      describeAndForgetFilesChangedByHooks(this.checkout),
+      takeHookChangesMessage(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );
 

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   readCheckoutAndGitFolderPaths,
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
@@ -63,7 +63,7 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
     return { success: false, error: 'Conversation git metadata is incomplete.' };
   }
   const checkout = resolve(path);
-  const problem = findCheckoutProblem(checkout, binding.mode === 'worktree');
+  const problem = findReasonCheckoutIsUnusable(checkout, binding.mode === 'worktree');
   if (problem) return { success: false, code: 'WORKTREE_MISSING', error: problem };
   try {
     return await withRevalidatedAllowedProjectDirectory(checkout, allowedRoots, async (folder) => {

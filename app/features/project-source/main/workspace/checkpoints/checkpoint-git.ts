@@ -32,7 +32,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
  * Runs git without user settings that could change a checkpoint: global ignore rules, line-ending checks and global
  * hooks.
  */
-export const runCheckpointGit: CheckpointGit = (
+export const runGitForCheckpoint: CheckpointGit = (
   args,
   folder,
   {

@@ -12,7 +12,7 @@ import {
   type CheckpointGit,
   describeGitFailure,
   getGitOutput,
-  runCheckpointGit,
+  runGitForCheckpoint,
 } from './checkpoint-git';
 import { COMPRESSED_ATTRIBUTES } from './compressed-files';
 
@@ -43,7 +43,7 @@ async function removeDamaged(repository: string): Promise<void> {
 /** Creates the private repository for a project's checkpoints if it doesn't exist yet. */
 export async function ensureCheckpointRepository(
   repository: string,
-  git: CheckpointGit = runCheckpointGit,
+  git: CheckpointGit = runGitForCheckpoint,
 ): Promise<void> {
   const isCreated = () => pathExists(join(repository, 'HEAD'));
   await removeDamaged(repository);

@@ -18,7 +18,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { resolvedGitPath, runCommand, withGitSettings } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { commitFile, createTemporaryFolder, makeRepository } from '../../project-fixture';
-import { type CheckpointGit, runCheckpointGit } from './checkpoint-git';
+import { type CheckpointGit, runGitForCheckpoint } from './checkpoint-git';
 import { ensureCheckpointRepository } from './checkpoint-repository';
 import { createCheckpoint } from './create-checkpoint';
 
@@ -51,7 +51,7 @@ const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
  * permissions.
  */
 async function asOrdinaryUser(): Promise<CheckpointGit> {
-  if (process.getuid?.() !== 0) return runCheckpointGit;
+  if (process.getuid?.() !== 0) return runGitForCheckpoint;
   const somebody = ['--reuid=65534', '--clear-groups', 'env', `HOME=${folder}`];
   const trusting = [{ key: 'safe.directory', value: '*' }];
   return async (args, cwd, { env = process.env, stdin } = {}) => {
@@ -170,7 +170,7 @@ describe('createCheckpoint', () => {
       if (args.includes('add')) {
         await write('.env', 'PASSWORD=late');
       }
-      return runCheckpointGit(args, ...rest);
+      return runGitForCheckpoint(args, ...rest);
     };
     const { commit, excluded } = await checkpoint(late);
     expect(excluded).toEqual([{ path: '.env', reason: 'sensitive' }]);
@@ -300,7 +300,7 @@ describe('createCheckpoint after a problem', () => {
     const { commit } = await checkpoint();
     await write('b.txt', 'new content');
     const isFull: CheckpointGit = async (args, ...rest) => {
-      const result = await runCheckpointGit(args, ...rest);
+      const result = await runGitForCheckpoint(args, ...rest);
       const stderr = 'error: unable to write file: No space left on device';
       return args.includes('add') ? { ...result, code: 1, stderr } : result;
     };

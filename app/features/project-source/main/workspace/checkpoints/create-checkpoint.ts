@@ -11,7 +11,7 @@ import {
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import type { GitIdentity } from '../../publishing/commit';
-import { type CheckpointGit, getGitOutput, runCheckpointGit } from './checkpoint-git';
+import { type CheckpointGit, getGitOutput, runGitForCheckpoint } from './checkpoint-git';
 import {
   CHECKPOINT_REF,
   canDetectDamagedCheckpoints,
@@ -185,7 +185,7 @@ async function recordCheckpoint(
  */
 export function createCheckpoint(
   request: CheckpointRequest,
-  git: CheckpointGit = runCheckpointGit,
+  git: CheckpointGit = runGitForCheckpoint,
 ): Promise<CheckpointResult> {
   const { projectPath, repositoryPath } = request;
   /**

@@ -14,12 +14,12 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import {
-  backdateIndexLock,
+  makeIndexLockLookStale,
   startCommitThatKeepsIndexLocked,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
-import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
+import { readRealPathAndInode, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, createTemporaryFolder, makeRepository } from '../../project-fixture';
 import { storeBranchBase } from '../branch-base';
 import { runGitForAllowedProject } from './allowed-git';
@@ -38,7 +38,7 @@ beforeEach(async () => {
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
-  roots = [readProjectRoot(project) as TrustedProjectRoot];
+  roots = [readRealPathAndInode(project) as TrustedProjectRoot];
 });
 
 const list = async (mode: 'unstaged' | 'staged' | 'committed') =>
@@ -377,7 +377,7 @@ describe('diff and staging channels', () => {
       error: expect.stringMatching(/^“git .*commit -a.*” \(process \d+\) is changing/),
     });
     await kill();
-    await backdateIndexLock(project);
+    await makeIndexLockLookStale(project);
     expect(await shell.call(stageFile, project, 'd.txt')).toMatchObject({ success: true });
     await expect(shell.call(stageFile, project, '../a')).rejects.toThrow('project-relative');
   });

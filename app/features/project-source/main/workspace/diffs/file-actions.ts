@@ -4,7 +4,7 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   getCheckoutRoot,
-  removeStaleLocks,
+  removeStaleGitLocks,
   runGitCommand,
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
@@ -23,7 +23,7 @@ async function runOnFile(
 ): Promise<GitFileActionResult> {
   if (!root) return { success: false, error: 'Project path is required' };
   if (!isFolder(root)) return { success: false, error: `Directory does not exist: ${root}` };
-  await removeStaleLocks(root);
+  await removeStaleGitLocks(root);
   const result = await runGitCommand(
     ['--literal-pathspecs', ...command, '--', path],
     getCheckoutRoot(root),

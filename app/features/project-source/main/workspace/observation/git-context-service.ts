@@ -1,6 +1,9 @@
 import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { findCheckoutProblem, isGitErrorExplanation } from '../../../../../../base/node/git';
+import {
+  findReasonCheckoutIsUnusable,
+  isAlreadyExplainedGitError,
+} from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
 import {
@@ -92,7 +95,7 @@ export class GitContextService {
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
     // Ignores a cached snapshot if the checkout was deleted.
-    const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
+    const cached = findReasonCheckoutIsUnusable(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
         return { success: true, snapshot: cached, stale: false };
@@ -250,9 +253,10 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = getErrorMessage(thrown);
-        if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
+        if (error === NO_LOCAL_BRANCH || isAlreadyExplainedGitError(error)) entry.snapshot = null;
         const { snapshot } = entry;
-        const canUseCache = allowCachedFallback && snapshot && !findCheckoutProblem(projectPath);
+        const canUseCache =
+          allowCachedFallback && snapshot && !findReasonCheckoutIsUnusable(projectPath);
         return canUseCache ? { success: true, snapshot, stale: true } : { success: false, error };
       }
     };

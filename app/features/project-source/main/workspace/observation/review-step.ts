@@ -42,16 +42,16 @@ const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MA
  * Shortens a text to the maximum size of a request. The size is measured in bytes, because many characters need
  * several.
  */
-export function truncateToRequestLimit(text: string): string {
+export function truncateCommentToFitRequest(comment: string): string {
   let fittingLength = 0;
-  let excessiveLength = text.length + 1;
+  let excessiveLength = comment.length + 1;
   while (excessiveLength - fittingLength > 1) {
     const middle = Math.floor((fittingLength + excessiveLength) / 2);
-    if (fits(text.slice(0, middle))) fittingLength = middle;
+    if (fits(comment.slice(0, middle))) fittingLength = middle;
     else excessiveLength = middle;
   }
   // Removes an incomplete character at the end.
-  return text.slice(0, fittingLength).replace(/[\uD800-\uDBFF]$/, '');
+  return comment.slice(0, fittingLength).replace(/[\uD800-\uDBFF]$/, '');
 }
 
 const OUTSTANDING = 'Outstanding review findings (verify against the current code before acting):';

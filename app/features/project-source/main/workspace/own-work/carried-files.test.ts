@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { createTemporaryFolder } from '../../project-fixture';
 import {
-  readFilesAllowedInCommits,
-  readUserChangesCopiedToChat,
-  recordFilesAllowedInCommits,
+  readFilesUserAgreedToCommit,
+  readUserChangesRecordedAtChatStart,
+  recordFilesUserAgreedToCommit,
 } from '../own-work/carried-files';
 
 it('the list of the user’s files in a chat is read correctly, even if file names contain JSON syntax', async () => {
@@ -20,12 +20,12 @@ it('the list of the user’s files in a chat is read correctly, even if file nam
   const note = join(notes, 'carried-changes');
   const text = JSON.stringify(files);
   await writeFile(note, text);
-  const carried = await readUserChangesCopiedToChat(folder);
+  const carried = await readUserChangesRecordedAtChatStart(folder);
   expect([...carried.versions]).toEqual(files.map(([name, version]) => [name, version]));
   expect([...carried.added]).toEqual(files.flatMap(([name, , isNew]) => (isNew ? [name] : [])));
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
-  await recordFilesAllowedInCommits(folder, agreed);
-  expect([...(await readFilesAllowedInCommits(folder))]).toEqual(agreed);
+  await recordFilesUserAgreedToCommit(folder, agreed);
+  expect([...(await readFilesUserAgreedToCommit(folder))]).toEqual(agreed);
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
-  await expect(readUserChangesCopiedToChat(folder)).rejects.toThrow();
+  await expect(readUserChangesRecordedAtChatStart(folder)).rejects.toThrow();
 });

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
-import { listGitPaths } from '../worktrees/carry-changes';
-import { readVersionsOfFilesBeingCopied } from '../worktrees/copied-file-versions';
+import { readPathsFromGitOutput } from '../worktrees/carry-changes';
+import { readFileVersionsDuringCopy } from '../worktrees/copied-file-versions';
 import {
   type FileVersions,
   filterFiles,
-  readUncommittedVersions,
+  readVersionsOfUncommittedFiles,
   type WorktreeCopyProgress,
 } from '../worktrees/file-versions';
 import { hashEachChangedLine } from './changed-lines';
@@ -40,7 +40,7 @@ async function readMovedSubmodules(
 ): Promise<FileVersions> {
   await copyProgress.whenCopied;
   const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
-  return readUncommittedVersions(worktree, names.filter(isCheckedOut), copyProgress);
+  return readVersionsOfUncommittedFiles(worktree, names.filter(isCheckedOut), copyProgress);
 }
 
 function writeCarried(worktree: string, { versions, added, leftOut }: CopiedChanges) {
@@ -59,8 +59,8 @@ export async function recordCopiedUserChanges(
   copyProgress: WorktreeCopyProgress,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readVersionsOfFilesBeingCopied(sourceCheckout, files, copyProgress)) ??
-    readUncommittedVersions(newWorktree, files, copyProgress);
+    (await readFileVersionsDuringCopy(sourceCheckout, files, copyProgress)) ??
+    readVersionsOfUncommittedFiles(newWorktree, files, copyProgress);
   const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
     readMovedSubmodules(newWorktree, submodules, copyProgress),
@@ -69,7 +69,7 @@ export async function recordCopiedUserChanges(
   const submoduleNames = [...submoduleVersions.keys()];
   const paths = submoduleNames.map(decodeGitPath);
   const list = ['ls-tree', '-z', '--name-only', '--full-tree', copyProgress.commit, '--', ...paths];
-  const committed = paths.length > 0 ? await listGitPaths(newWorktree, ...list) : [];
+  const committed = paths.length > 0 ? await readPathsFromGitOutput(newWorktree, ...list) : [];
   const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
   const allAdded = new Set([...added, ...newSubmodules]);
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
@@ -81,9 +81,9 @@ export async function recordCopiedUserChanges(
 }
 
 /** Reads the records of a chat. Git runs in `checkoutForGit`, because the chat's worktree may be lost. */
-export async function readUserChangesCopiedToChat(
+export async function readUserChangesRecordedAtChatStart(
   chatWorktree: string,
-  checkoutToRunGitIn = chatWorktree,
+  checkoutForGit = chatWorktree,
 ) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
@@ -98,23 +98,23 @@ export async function readUserChangesCopiedToChat(
   if (withoutFlags.size === 0) return { versions, added, leftOut };
   const first = (await readChatStartCommit(chatWorktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await listGitPaths(checkoutToRunGitIn, ...list));
+  const committed = new Set(await readPathsFromGitOutput(checkoutForGit, ...list));
   for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
   return { versions, added, leftOut };
 }
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readUserChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readUserChangesCopiedToChat(worktree);
+  const { versions, leftOut } = await readUserChangesRecordedAtChatStart(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Prevents a merge of the chat from replacing these files in the project folder. */
-export async function recordFilesLeftOutOfChat(
+export async function recordFilesRemovedFromWorktree(
   chatWorktree: string,
   fileNames: Iterable<string>,
 ): Promise<void> {
-  const carried = await readUserChangesCopiedToChat(chatWorktree);
+  const carried = await readUserChangesRecordedAtChatStart(chatWorktree);
   await writeCarried(chatWorktree, {
     ...carried,
     leftOut: new Set([...carried.leftOut, ...fileNames]),
@@ -128,20 +128,20 @@ async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried
 }
 
 /** Reads the original names and versions of the files that the user has agreed to include in the chat's commits. */
-export const readFilesAllowedInCommits = (worktree: string) =>
+export const readFilesUserAgreedToCommit = (worktree: string) =>
   readTexts(worktree, 'agreed-changes');
 
 /** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
 export const readDigestsOfUserChanges = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function recordFilesAllowedInCommits(
+export async function recordFilesUserAgreedToCommit(
   chatWorktree: string,
   fileNamesWithVersions: readonly string[],
 ) {
   if (fileNamesWithVersions.length === 0) return;
   const allOrigins = new Set([
-    ...(await readFilesAllowedInCommits(chatWorktree)),
+    ...(await readFilesUserAgreedToCommit(chatWorktree)),
     ...fileNamesWithVersions,
   ]);
   await saveChatRecords(chatWorktree, 'agreed-changes', allOrigins);
@@ -149,10 +149,10 @@ export async function recordFilesAllowedInCommits(
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readUserChangesCopiedToChat(sourceWorktree));
+  await writeCarried(newWorktree, await readUserChangesRecordedAtChatStart(sourceWorktree));
   const digests = await readDigestsOfUserChanges(sourceWorktree);
   await saveChatRecords(newWorktree, 'carried-lines', digests);
-  await recordFilesAllowedInCommits(newWorktree, [
-    ...(await readFilesAllowedInCommits(sourceWorktree)),
+  await recordFilesUserAgreedToCommit(newWorktree, [
+    ...(await readFilesUserAgreedToCommit(sourceWorktree)),
   ]);
 }

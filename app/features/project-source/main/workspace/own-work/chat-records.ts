@@ -116,10 +116,10 @@ export async function readChatRecords<Entry>(
 const CREATES_ORIGINAL_COMMIT = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
 const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
-export type ReflogEntry = Awaited<ReturnType<typeof readChatReflogs>>['made'][number];
+export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
 
 /** Reads the reflogs of a project's chats. `made` contains only the entries of commits that a chat has created. */
-export async function readChatReflogs(checkout: string) {
+export async function readReflogsOfChatBranches(checkout: string) {
   const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
@@ -165,10 +165,12 @@ export async function saveChatStartCommit(
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
 /** Reads which files the user has decided to leave out of the work of all chats of a project. */
-export const readFilesChatsMustNotCommit = async (checkout: string): Promise<ReadonlySet<string>> =>
+export const readFilesExcludedFromChatCommits = async (
+  checkout: string,
+): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const recordFilesChatsMustNotCommit = (checkout: string, files: Iterable<string>) =>
+export const saveFilesExcludedFromChatCommits = (checkout: string, files: Iterable<string>) =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

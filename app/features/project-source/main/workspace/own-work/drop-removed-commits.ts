@@ -14,7 +14,7 @@ import { findAuthorOptionsForCommit, type GitCommitOptions } from '../../publish
 import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
-import { resetOrRemoveSubmodule } from '../worktrees/reset-submodule';
+import { resetSubmoduleToHead } from '../worktrees/reset-submodule';
 import { findUnpushedUserCommits } from './user-commits';
 
 /** Returns git arguments that rebase the commits after `lastRemoved` onto the user's branch. */
@@ -93,7 +93,7 @@ async function rebase(
       'After the rebase, the uncommitted changes could not be restored because of conflicts.',
     );
   }
-  for (const name of submodules) await resetOrRemoveSubmodule(worktree, name);
+  for (const name of submodules) await resetSubmoduleToHead(worktree, name);
 }
 
 /**

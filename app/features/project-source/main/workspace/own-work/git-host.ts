@@ -44,4 +44,5 @@ export async function findRemotesAndBaseBranches(checkout: string, branchToPush 
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */
-export const getRemoteRefs = ({ remotes }: GitHost) => remotes.map((name) => `--remotes=${name}`);
+export const createRemoteRefArguments = ({ remotes }: GitHost) =>
+  remotes.map((name) => `--remotes=${name}`);

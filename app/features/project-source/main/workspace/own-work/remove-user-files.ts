@@ -3,13 +3,13 @@ import {
   type FileVersions,
   filterFiles,
   gitIn,
-  parseRawDiffOutput,
+  parseFileVersions,
   RAW_LIST,
-  readUncommittedVersions,
+  readVersionsOfUncommittedFiles,
   storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
 } from '../worktrees/file-versions';
-import { isSubmodule, resetOrRemoveSubmodule } from '../worktrees/reset-submodule';
+import { isSubmodule, resetSubmoduleToHead } from '../worktrees/reset-submodule';
 import { type StashCommit, saveStashCommit } from '../worktrees/stash-commit';
 import { isDeleted, type UserFile } from './user-files';
 
@@ -18,7 +18,7 @@ const STASH_TITLE = 'Files that were left out of a chat’s commits';
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
   const names = [...files.keys()];
   const versions = await findCheckout(worktree, worktree)
-    .then(({ repoRoot }) => readUncommittedVersions(repoRoot, names, { commit: head }))
+    .then(({ repoRoot }) => readVersionsOfUncommittedFiles(repoRoot, names, { commit: head }))
     .catch((): FileVersions => new Map());
   return names.filter(
     (name) => !isDeleted(files.get(name)) && versions.get(name) !== files.get(name),
@@ -36,14 +36,14 @@ interface RemovedFilesBackup {
 }
 
 /** Removes the user's own changes from a chat's worktree. Returns backups of changes that exist nowhere else. */
-export async function removeUserChangesFromChat(
+export async function removeUserChangesFromWorktree(
   chatWorktree: string,
   userFiles: ReadonlyMap<string, UserFile>,
 ) {
   const kept: RemovedFilesBackup[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of userFiles) {
-    const work = isSubmodule(version) ? await resetOrRemoveSubmodule(chatWorktree, name) : null;
+    const work = isSubmodule(version) ? await resetSubmoduleToHead(chatWorktree, name) : null;
     if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
     if (!isSubmodule(version)) versions.set(name, version);
   }
@@ -70,7 +70,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<Remov
   };
   await keepMissing(files);
   const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
-  const staged = await parseRawDiffOutput(stagedChanges);
+  const staged = await parseFileVersions(stagedChanges);
   const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
   await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {

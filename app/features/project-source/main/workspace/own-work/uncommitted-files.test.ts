@@ -12,7 +12,7 @@ import {
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
 import { saveChatStartCommit } from './chat-records';
 import { rebaseWithoutCommitsRemovedByUser } from './drop-removed-commits';
-import { findUserCommitsNeedingPushConsent, prepareUserFilesForCommit } from './user-consent';
+import { applyUserFilesDecisionOrAsk, findUserCommitsNeedingPushConsent } from './user-consent';
 import { listStagedFiles } from './user-files';
 
 const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
@@ -48,12 +48,12 @@ async function showKept(note: string | null): Promise<string> {
 }
 
 async function askAboutFiles(staged?: string[]): Promise<string[]> {
-  const { question } = await prepareUserFilesForCommit(chat, undefined, { staged, isSent });
+  const { question } = await applyUserFilesDecisionOrAsk(chat, undefined, { staged, isSent });
   return question?.ownFiles ?? [];
 }
 
 const answer = (names: string[], takesAlong: boolean) =>
-  prepareUserFilesForCommit(chat, { names, takesAlong }, { isSent });
+  applyUserFilesDecisionOrAsk(chat, { names, takesAlong }, { isSent });
 
 const countAskedCommits = async () =>
   (await findUserCommitsNeedingPushConsent(chat, isSent)).commits.length;
@@ -150,7 +150,7 @@ describe('a file that the user has never committed', () => {
     const staged = await listStagedFiles(chat);
     expect(await askAboutFiles(staged)).toEqual(['mine.ts']);
     const leaveOut = { names: ['mine.ts'], takesAlong: false };
-    const { note } = await prepareUserFilesForCommit(chat, leaveOut, { staged, isSent });
+    const { note } = await applyUserFilesDecisionOrAsk(chat, leaveOut, { staged, isSent });
     expect(await inChat('status', '--porcelain')).toBe('?? chat.ts');
     expect(await showKept(note)).toBe('two');
   });

@@ -12,8 +12,8 @@ import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findUnmergedCommits } from './changed-lines';
-import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
-import { findRemotesAndBaseBranches, type GitHost, getRemoteRefs } from './git-host';
+import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
+import { createRemoteRefArguments, findRemotesAndBaseBranches, type GitHost } from './git-host';
 import { findUserFilesInCommits, type UserFile } from './user-files';
 
 export interface UserCommit {
@@ -53,7 +53,7 @@ async function listUnsent(checkout: string, tips: readonly string[], host: GitHo
   const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
   const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
   const options = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const range = [...tips, '--not', ...getRemoteRefs(host), '--'];
+  const range = [...tips, '--not', ...createRemoteRefArguments(host), '--'];
   const log = await runGit([...list, ...range], checkout, options);
   return splitLines(log).map((line) => {
     const [id = '', parentIds = '', author = '', time, ...subject] = line.split('\t');
@@ -74,7 +74,7 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
 
 /** Recognizes amended and rebased commits by their author and time. */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
-  const { entries, made } = await readChatReflogs(checkout);
+  const { entries, made } = await readReflogsOfChatBranches(checkout);
   const authors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
   const initialOfUser = before.filter(({ id }) => !idsMadeByChats.has(id));
@@ -188,7 +188,7 @@ export async function findUnpushedUserCommits(
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
   const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
-  const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
+  const sentRefs = isHostEmpty ? [] : createRemoteRefArguments(host);
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
   const later = getIds(open.filter((commit) => !isInitial(commit)));

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { GitOperation, UserFilesDecision } from '../../../contract/git-actions';
-import { readProjectRoot } from '../../files/trusted-project-root';
+import { readRealPathAndInode } from '../../files/trusted-project-root';
 import { createTemporaryFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { hasExternalRemote } from '../../publishing/external-remotes';
 import { runGitActionForProject } from '../actions/run-git-action';
@@ -53,7 +53,7 @@ function act(operation: GitOperation, ownFiles?: UserFilesDecision, sendsOwnComm
     },
     {
       isProjectRootRegistered,
-      getAllowedProjectRoots: () => [readProjectRoot(chat) ?? []].flat(),
+      getAllowedProjectRoots: () => [readRealPathAndInode(chat) ?? []].flat(),
       generateCommitDraft: async () => ({ message: 'Drafted' }),
       gitContextService: new GitContextService({ isProjectRootRegistered }),
     },

@@ -14,16 +14,16 @@ import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
 import {
-  readFilesAllowedInCommits,
-  recordFilesAllowedInCommits,
-  recordFilesLeftOutOfChat,
+  readFilesUserAgreedToCommit,
+  recordFilesRemovedFromWorktree,
+  recordFilesUserAgreedToCommit,
 } from './carried-files';
-import { readFilesChatsMustNotCommit, recordFilesChatsMustNotCommit } from './chat-records';
+import { readFilesExcludedFromChatCommits, saveFilesExcludedFromChatCommits } from './chat-records';
 import { getCommandToDropCommits } from './drop-removed-commits';
-import { removeUserChangesFromChat } from './remove-user-files';
+import { removeUserChangesFromWorktree } from './remove-user-files';
 import { findUnpushedUserCommits, type UserCommit, type UserCommits } from './user-commits';
 import {
-  createPushedFileChecker,
+  createCheckWhetherFileWasPushed,
   findFilesWithUserChanges,
   splitFileNameAndVersion,
   type UserFile,
@@ -46,14 +46,14 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const nothing = { asked: none, leftOut: none };
   const own = await findFilesWithUserChanges(checkout);
   if (own.size === 0 || !(await isSent(checkout))) return nothing;
-  const agreed = await readFilesAllowedInCommits(checkout);
+  const agreed = await readFilesUserAgreedToCommit(checkout);
   const secrets = await listNewEnvFiles(checkout);
   const isOpen = (name: string, { origin }: UserFile) =>
     !agreed.has(origin) && !secrets.has(decodeGitPath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const keys = await readFilesChatsMustNotCommit(checkout);
-  const isOnHost = await createPushedFileChecker(checkout);
+  const keys = await readFilesExcludedFromChatCommits(checkout);
+  const isOnHost = await createCheckWhetherFileWasPushed(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && keys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(open, isLeftOut);
@@ -92,12 +92,12 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
-  const kept = await removeUserChangesFromChat(checkout, files);
+  const kept = await removeUserChangesFromWorktree(checkout, files);
   const originalNames = Array.from(
     files.values(),
     ({ origin }) => splitFileNameAndVersion(origin)[0],
   );
-  await recordFilesLeftOutOfChat(checkout, originalNames);
+  await recordFilesRemovedFromWorktree(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
@@ -109,11 +109,16 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
-export const listFilesNotToCommit = async (checkout: string, isSent: IsSentToExternalHost) =>
-  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
+export const listFilesExcludedFromNextCommit = async (
+  checkout: string,
+  isSentToExternalHost: IsSentToExternalHost,
+) =>
+  new Set(
+    [...(await findUnsettled(checkout, isSentToExternalHost)).leftOut.keys()].map(decodeGitPath),
+  );
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function removeExcludedFilesFromWorktree(
+export async function removeFilesExcludedFromCommits(
   worktree: string,
   isSentToExternalHost: IsSentToExternalHost,
   stagedFileNames?: string[],
@@ -137,17 +142,17 @@ interface ConsentOptions {
 async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
-  if (takesAlong) await recordFilesAllowedInCommits(checkout, origins);
-  const leftOutKeys = new Set(await readFilesChatsMustNotCommit(checkout));
+  if (takesAlong) await recordFilesUserAgreedToCommit(checkout, origins);
+  const leftOutKeys = new Set(await readFilesExcludedFromChatCommits(checkout));
   for (const key of files.map(getLeftOutKey)) {
     if (takesAlong) leftOutKeys.delete(key);
     else leftOutKeys.add(key);
   }
-  await recordFilesChatsMustNotCommit(checkout, leftOutKeys);
+  await saveFilesExcludedFromChatCommits(checkout, leftOutKeys);
 }
 
 /** The caller must hold the checkout's lock. */
-export async function prepareUserFilesForCommit(
+export async function applyUserFilesDecisionOrAsk(
   checkout: string,
   userDecision: UserFilesDecision | undefined,
   { staged, isSent }: ConsentOptions,
@@ -195,9 +200,9 @@ export async function findUserCommitsNeedingPushConsent(
   usesConfiguredRemote = false,
 ): Promise<UserCommits & { wasAsked: boolean }> {
   const userCommits = await findUnpushedUserCommits(checkout, usesConfiguredRemote);
-  const agreed = await readFilesAllowedInCommits(checkout);
+  const agreed = await readFilesUserAgreedToCommit(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
-  const isOnHost = hasFiles ? await createPushedFileChecker(checkout) : undefined;
+  const isOnHost = hasFiles ? await createCheckWhetherFileWasPushed(checkout) : undefined;
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unasked = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
@@ -266,12 +271,12 @@ export async function checkConsentToPushUserCommits(
  * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
  * from other devices, which can't show the question. In the project folder, the user can always push.
  */
-export async function assertMayCommitWithoutAsking(
+export async function assertCommitNeedsNoConsent(
   checkout: string,
   { isAlsoPushed, ...consentOptions }: ConsentOptions & { isAlsoPushed: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
-  const { question } = await prepareUserFilesForCommit(checkout, undefined, consentOptions);
+  const { question } = await applyUserFilesDecisionOrAsk(checkout, undefined, consentOptions);
   const refusal = question
     ? createCommitConsentFailure(question)
     : isAlsoPushed && (await checkConsentToPushUserCommits(checkout, consentOptions));

@@ -10,8 +10,8 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
-import { readUserChangesCopiedToChat } from './carried-files';
-import { removeUserChangesFromChat } from './remove-user-files';
+import { readUserChangesRecordedAtChatStart } from './carried-files';
+import { removeUserChangesFromWorktree } from './remove-user-files';
 import { findFilesWithUserChanges, findUserFilesUnchangedByChat } from './user-files';
 
 let project: string;
@@ -20,7 +20,10 @@ const write = (folder: string, name: string, text: string) => writeFile(join(fol
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
 const namesOf = async () => [...(await findUserFilesUnchangedByChat(chat)).keys()].sort();
 async function remove() {
-  const [kept = null] = await removeUserChangesFromChat(chat, await findFilesWithUserChanges(chat));
+  const [kept = null] = await removeUserChangesFromWorktree(
+    chat,
+    await findFilesWithUserChanges(chat),
+  );
   return kept;
 }
 
@@ -151,14 +154,14 @@ it("a committed file doesn't count as the user's own work if the agent has renam
 it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
   const own = await findUserFilesUnchangedByChat(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
-  await expect(removeUserChangesFromChat(chat, own)).rejects.toThrow('changed in the meantime');
+  await expect(removeUserChangesFromWorktree(chat, own)).rejects.toThrow('changed in the meantime');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });
 
 it('lists of the user’s files from earlier Vostrel versions are read, and outdated copies are deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readUserChangesCopiedToChat(chat);
+  const { versions } = await readUserChangesRecordedAtChatStart(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));

@@ -7,13 +7,13 @@ import {
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { hasUncommittedChatChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
-import { listGitPaths } from '../worktrees/carry-changes';
+import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
 import { readHead } from '../worktrees/copy-checkout-state';
 import {
   filterFiles,
   getContentId,
-  readUncommittedVersions,
+  readVersionsOfUncommittedFiles,
   STATUS,
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
@@ -21,12 +21,12 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CopiedChanges,
   readDigestsOfUserChanges,
-  readFilesAllowedInCommits,
-  readUserChangesCopiedToChat,
+  readFilesUserAgreedToCommit,
+  readUserChangesRecordedAtChatStart,
 } from './carried-files';
-import { findBlobsChangedOnlyByUser, hashEachChangedLine } from './changed-lines';
-import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
-import { findRemotesAndBaseBranches, getRemoteRefs } from './git-host';
+import { findBlobsWithOnlyUserLines, hashEachChangedLine } from './changed-lines';
+import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
+import { createRemoteRefArguments, findRemotesAndBaseBranches } from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
@@ -128,7 +128,7 @@ async function findFilesOfOtherChats(
     const ids = new Set(commits.flatMap(({ id, author }) => (ofChat.has(author) ? id : [])));
     const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
     const own = await findOwn(worktree, listFiles, [...ids], chat);
-    const approved = own.length > 0 ? await readFilesAllowedInCommits(chat) : new Set();
+    const approved = own.length > 0 ? await readFilesUserAgreedToCommit(chat) : new Set();
     return own.filter(({ origin }) => !approved.has(origin));
   });
   return files.flat();
@@ -143,9 +143,9 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  const remotes = getRemoteRefs(await findRemotesAndBaseBranches(worktree));
+  const remotes = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
   const undone = new Set(await listCommits(worktree, ...range, ...remotes));
-  const { made } = await readChatReflogs(worktree);
+  const { made } = await readReflogsOfChatBranches(worktree);
   const ofChats = made.filter(({ id }) => undone.delete(id));
   const changes = await listCommitChanges(worktree, [...undone]);
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
@@ -158,7 +158,7 @@ async function findOwn(
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readUserChangesCopiedToChat(recordOwner, worktree);
+  const carried = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
   const { versions, added } = carried;
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
@@ -169,7 +169,9 @@ async function findOwn(
   if (undoneChanges.length === 0 && !files.some(mayBeOwn)) return [];
   const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
-  const committed = first ? await listGitPaths(worktree, ...list).catch(returnOnGitError([])) : [];
+  const committed = first
+    ? await readPathsFromGitOutput(worktree, ...list).catch(returnOnGitError([]))
+    : [];
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
@@ -177,7 +179,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  const ownContents = await findBlobsChangedOnlyByUser(ownLines, { worktree, names, commits });
+  const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, carried, committed, undoneChanges, ownContents),
   );
@@ -204,9 +206,9 @@ export async function findFilesWithUserChanges(
 ): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, async (carried) => {
-    const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
+    const entries = await readPathsFromGitOutput(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithoutBlockingEventLoop(parseStatus(entries, carried));
-    const versions = await readUncommittedVersions(worktree, [...files.keys()]);
+    const versions = await readVersionsOfUncommittedFiles(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
@@ -225,7 +227,12 @@ export const findUserFilesUnchangedByChat = async (worktree: string) =>
 
 /** Lists the staged files. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
-  const entries = await listGitPaths(worktree, ...STATUS, '-uno', '--ignore-submodules=dirty');
+  const entries = await readPathsFromGitOutput(
+    worktree,
+    ...STATUS,
+    '-uno',
+    '--ignore-submodules=dirty',
+  );
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
@@ -263,7 +270,7 @@ function* indexChanges(
 }
 
 /** Ignores pushes of other chats, because the user's consent is only valid for one chat. */
-export async function createPushedFileChecker(
+export async function createCheckWhetherFileWasPushed(
   chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
   const first = await readChatStartCommit(chatWorktree);

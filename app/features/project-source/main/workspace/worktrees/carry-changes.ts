@@ -15,10 +15,10 @@ import {
   findGitFolder,
   GIT_HOOK_TIMEOUT_MS,
   getNameOfUnfinishedGitOperation,
-  hasEverUsedSubmoduleCommit,
   hasGitEntry,
   runGitCommand,
   splitAtNul,
+  wasSubmoduleCommitEverReferenced,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { statusRecordsInPieces } from '../../publishing/status-records';
@@ -44,8 +44,10 @@ async function readGitOutput(folder: string, ...args: string[]): Promise<string>
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
 
-export const listGitPaths = async (folder: string, ...args: string[]): Promise<string[]> =>
-  splitAtNul(await readGitOutput(folder, ...args));
+export const readPathsFromGitOutput = async (
+  folder: string,
+  ...gitArguments: string[]
+): Promise<string[]> => splitAtNul(await readGitOutput(folder, ...gitArguments));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
@@ -142,7 +144,7 @@ function parseIndexEntry(entry: string): IndexEntry {
 }
 
 async function listSubmodulesAndConflicts(folder: string): Promise<IndexEntry[]> {
-  const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
+  const entries = await readPathsFromGitOutput(folder, 'ls-files', '-z', '--stage');
   const isSubmoduleOrConflict = (entry: string) => {
     const stage = entry[entry.indexOf('\t') - 1];
     return entry.startsWith(SUBMODULE_MODE) || stage !== '0';
@@ -209,7 +211,7 @@ async function isAtFormerCommit(
   folder: string,
 ): Promise<boolean> {
   const commit = await run('git', ['rev-parse', '--verify', 'HEAD'], folder).catch(() => '');
-  return Boolean(commit) && hasEverUsedSubmoduleCommit(project, decodeGitPath(name), commit);
+  return Boolean(commit) && wasSubmoduleCommitEverReferenced(project, decodeGitPath(name), commit);
 }
 
 /**
@@ -221,7 +223,7 @@ async function isOnlyOutdated(
   entry: IndexEntry,
   folder: string,
 ): Promise<boolean> {
-  const changes = await listGitPaths(folder, 'status', '--porcelain', '-z');
+  const changes = await readPathsFromGitOutput(folder, 'status', '--porcelain', '-z');
   if (changes.length > 0) return false;
   const hasNewCommit = await fetchSubmoduleCommitIfMissing(folder, entry.commit);
   if (hasNewCommit) {
@@ -259,15 +261,24 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
   const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
   const listMergedFiles = async (commit: string) => {
     try {
-      return await listGitPaths(source, 'diff', ...options, `HEAD...${commit}`, '--');
+      return await readPathsFromGitOutput(source, 'diff', ...options, `HEAD...${commit}`, '--');
     } catch {
       // If the histories are unrelated, there is no common commit to compare with, so all files of the other commit are
       // listed.
-      return listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit);
+      return readPathsFromGitOutput(source, 'ls-tree', '-r', '--name-only', '-z', commit);
     }
   };
   const listFilesOfCommit = (commit: string) =>
-    listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...options, commit);
+    readPathsFromGitOutput(
+      source,
+      'diff-tree',
+      '--root',
+      '-m',
+      '-r',
+      '--no-commit-id',
+      ...options,
+      commit,
+    );
   const lists = await Promise.all([
     ...mergedCommits.map(listMergedFiles),
     ...pickedCommits.map(listFilesOfCommit),

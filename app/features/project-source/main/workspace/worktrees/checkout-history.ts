@@ -55,7 +55,7 @@ export function rememberLeftCheckout({
  * Throws if a conversation's metadata would become too large for the cloud service. The service counts six characters
  * for each non-ASCII one, because it stores them as escape sequences.
  */
-export function assertMetadataSize(
+export function assertMetadataFitsSizeLimit(
   { metadata }: ConversationRecord,
   patch: ConversationMetadataPatch['metadata'],
 ): void {

@@ -39,7 +39,7 @@ async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
 }
 
 /** Returns the real paths of a checkout and its git folders. */
-export const resolveCheckoutAndGitFolders = (folder: string) =>
+export const findCheckoutRootAndGitFolders = (folder: string) =>
   readCheckoutAndGitFolderPaths((args) => run('git', args, folder));
 
 /**
@@ -78,12 +78,12 @@ export async function findCheckout(
   const target = await resolveCheckoutFolder(path, relativeTo);
   const [checkouts, foldersOfRepository] = await Promise.all([
     listCheckouts(folder),
-    resolveCheckoutAndGitFolders(folder),
+    findCheckoutRootAndGitFolders(folder),
   ]);
   const foldersOfTarget =
     folder === target
       ? foldersOfRepository
-      : await resolveCheckoutAndGitFolders(target).catch(returnOnGitError(null));
+      : await findCheckoutRootAndGitFolders(target).catch(returnOnGitError(null));
   const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
   if (!isInside || foldersOfTarget?.common !== foldersOfRepository.common) throw otherRepository();
 

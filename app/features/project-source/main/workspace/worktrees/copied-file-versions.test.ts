@@ -8,10 +8,10 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { readVersionsOfFilesBeingCopied } from './copied-file-versions';
-import { readUncommittedVersions } from './file-versions';
+import { readFileVersionsDuringCopy } from './copied-file-versions';
+import { readVersionsOfUncommittedFiles } from './file-versions';
 
-it('readVersionsOfFilesBeingCopied returns null if a file changes while the files are being copied', async () => {
+it('readFileVersionsDuringCopy returns null if a file changes while the files are being copied', async () => {
   const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);
@@ -25,10 +25,10 @@ it('readVersionsOfFilesBeingCopied returns null if a file changes while the file
     finishCopy = resolve;
   });
   const read = (whenThere?: Promise<void>) =>
-    readVersionsOfFilesBeingCopied(project, names, { commit, whenCopied: whenThere });
+    readFileVersionsDuringCopy(project, names, { commit, whenCopied: whenThere });
 
   const late = read(copied);
-  const versions = await readUncommittedVersions(project, names);
+  const versions = await readVersionsOfUncommittedFiles(project, names);
   expect([...versions.keys()]).toEqual(names);
   expect(await Promise.all([read(), read()])).toEqual([versions, versions]);
   await writeFile(join(project, 'begun.ts'), 'more done');

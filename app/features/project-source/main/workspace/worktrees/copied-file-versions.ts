@@ -7,7 +7,7 @@ import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { joinGitPath } from '../checkpoints/checkpoint-git';
 import {
   type FileVersions,
-  readUncommittedVersions,
+  readVersionsOfUncommittedFiles,
   type WorktreeCopyProgress,
 } from './file-versions';
 
@@ -44,7 +44,7 @@ interface Reading {
 const readings = new Map<string, Reading>();
 
 /** Returns null if a file was changed while it was being copied. */
-export async function readVersionsOfFilesBeingCopied(
+export async function readFileVersionsDuringCopy(
   sourceCheckout: string,
   fileNames: readonly string[],
   { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,
@@ -56,7 +56,9 @@ export async function readVersionsOfFilesBeingCopied(
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {
-    versions: readUncommittedVersions(sourceCheckout, fileNames, { commit }).catch(() => null),
+    versions: readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit }).catch(
+      () => null,
+    ),
     waitingChats: 0,
   };
   readings.set(state, reading);

@@ -13,7 +13,7 @@ import {
   removeStaleLock,
   returnOnGitError,
 } from '../../../../../../base/node/git';
-import { removeTree } from '../../../../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../../../../base/node/remove-tree';
 import { readCheckedOutBranch } from '../branch-names';
 import { copyChatRecords, recordCopiedUserChanges } from '../own-work/carried-files';
 import { deleteChatRecords } from '../own-work/chat-records';
@@ -49,7 +49,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
 }
 
 /** Returns the old commit that `git bisect` has checked out in a folder, or null if there is none. */
-export async function findBisectedCommit(folder: string): Promise<string | null> {
+export async function getCommitCheckedOutByBisect(folder: string): Promise<string | null> {
   if (getNameOfUnfinishedGitOperation(folder) !== 'bisect') return null;
   const { branch, commit } = await readHead(folder);
   return branch ? null : commit;
@@ -67,7 +67,7 @@ async function readIndexVersion(checkout: string): Promise<string> {
 }
 
 /** Waits until no git process is changing the checkout. Throws after a minute. */
-export async function waitForIndexLock(folder: string): Promise<void> {
+export async function waitUntilIndexIsUnlocked(folder: string): Promise<void> {
   const lock = getIndexLockPath(folder);
   const deadline = Date.now() + LOCK_TIMEOUT_MS;
   while (!(await removeStaleLock(lock))) {
@@ -82,7 +82,7 @@ export async function waitForIndexLock(folder: string): Promise<void> {
 /** Removes all files from a worktree. */
 async function clear(worktree: string): Promise<void> {
   const names = (await readdir(worktree)).filter((name) => name !== '.git');
-  for (const name of names) await removeTree(join(worktree, name));
+  for (const name of names) await deleteFileOrFolder(join(worktree, name));
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
@@ -101,7 +101,7 @@ const listings = new SharedRequests<UncommittedFiles>();
  * list of uncommitted changes.
  */
 export async function readCheckoutState(checkout: string): Promise<CheckoutState> {
-  await waitForIndexLock(checkout);
+  await waitUntilIndexIsUnlocked(checkout);
   const version = await readIndexVersion(checkout);
   const head = await readHead(checkout);
   const uncommittedFiles = listings.ask(checkout, () => listUncommittedFiles(checkout));
@@ -112,7 +112,7 @@ export async function readCheckoutState(checkout: string): Promise<CheckoutState
 
 /** Returns whether a checkout still has the state that was read before. Git may have changed it since. */
 async function isUnchanged(checkout: string, { version, head }: CheckoutState): Promise<boolean> {
-  await waitForIndexLock(checkout);
+  await waitUntilIndexIsUnlocked(checkout);
   const { commit, branch } = await readHead(checkout);
   if (commit !== head.commit || branch !== head.branch) return false;
   return (await readIndexVersion(checkout)) === version;

@@ -7,7 +7,7 @@ import {
   resolveCommonGitFolder,
 } from '../../../../../../base/node/git';
 import { run } from '../run-command';
-import { copyUncommittedFiles, listGitPaths } from './carry-changes';
+import { copyUncommittedFiles, readPathsFromGitOutput } from './carry-changes';
 
 /** Matches git settings that can change where git looks for hooks. */
 const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
@@ -48,6 +48,6 @@ export async function copyHooksIgnoredByGit(
 ): Promise<void> {
   if (!folder) return;
   const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', folder];
-  const toCopy = await listGitPaths(project, '--literal-pathspecs', ...ignored);
+  const toCopy = await readPathsFromGitOutput(project, '--literal-pathspecs', ...ignored);
   await copyUncommittedFiles(project, worktree, { gone: [], toCopy, submodules: [] });
 }

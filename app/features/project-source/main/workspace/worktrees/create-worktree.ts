@@ -8,8 +8,8 @@ import {
   addLocalIgnoreRules,
   correctIgnoreCaseSetting,
   createIgnoreRule,
-  findCheckoutProblem,
   findGitFolder,
+  findReasonCheckoutIsUnusable,
   flushNewWorktreeMetadataToDisk,
   getCheckoutRoot,
   getWorktreesFolder,
@@ -22,7 +22,7 @@ import {
 import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, isLocalDiskFullMessage } from '../../../../../shared/ipc-failure';
 import type { GitContext } from '../../../contract/git-context';
-import { applyPendingUpdates } from '../../merged-work/apply-pending-updates';
+import { pullMergedCommits } from '../../merged-work/apply-pending-updates';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { waitForMainBranchSetup } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
@@ -44,13 +44,13 @@ import {
   checkOutFiles,
   runCheckoutWithLimitedCores,
 } from './carry-changes';
-import { resolveCheckoutAndGitFolders } from './checkout';
+import { findCheckoutRootAndGitFolders } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
 import {
   type CheckoutHead,
   type CheckoutState,
   copyCheckoutState,
-  findBisectedCommit,
+  getCommitCheckedOutByBisect,
   readCheckoutState,
   readHead,
 } from './copy-checkout-state';
@@ -227,7 +227,7 @@ async function addForBranch(
   const previous = worktrees.find((listed) => listed.branch === branch);
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
-  if (previous && findCheckoutProblem(previous.path, true)) {
+  if (previous && findReasonCheckoutIsUnusable(previous.path, true)) {
     await moveChatRecords(previous.path, made.path);
     await pruneLostWorktree(folder, previous.path);
   }
@@ -239,7 +239,7 @@ async function addForBranch(
 }
 
 interface MainCheckout {
-  folders: Awaited<ReturnType<typeof resolveCheckoutAndGitFolders>>;
+  folders: Awaited<ReturnType<typeof findCheckoutRootAndGitFolders>>;
   hooks: ProjectHooks;
 }
 
@@ -249,7 +249,7 @@ const originals = new SharedRequests<MainCheckout>();
 const readMainCheckout = (folder: string): Promise<MainCheckout> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([
-      resolveCheckoutAndGitFolders(folder),
+      findCheckoutRootAndGitFolders(folder),
       findProjectHooks(folder),
     ]);
     return { folders, hooks };
@@ -287,7 +287,7 @@ async function isCheckedOutByUser(folder: string, branch: string): Promise<boole
   return worktrees.some(
     (listed) =>
       listed.branch === branch &&
-      !findCheckoutProblem(listed.path, true) &&
+      !findReasonCheckoutIsUnusable(listed.path, true) &&
       !isChatWorktree(listed.path),
   );
 }
@@ -449,7 +449,7 @@ async function prepareRepository(
   }
   await waitForMainBranchSetup(folder);
   await correctIgnoreCaseSetting(folder);
-  await applyPendingUpdates(folder, (message) => tellUser?.(message));
+  await pullMergedCommits(folder, (message) => tellUser?.(message));
 }
 
 /** Removes everything that was created before the error. Then throws the error that the user should see. */
@@ -502,7 +502,7 @@ export async function createOrRepairWorktree(
     const baseBranch =
       request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await storeBase(folder, branch, baseBranch);
-    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
+    if (request.carryFrom && (await getCommitCheckedOutByBisect(request.carryFrom))) {
       services.tellUser?.(
         `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset in that folder, then start another chat.`,
       );

@@ -3,7 +3,7 @@ import { hasGitEntry, isChatWorktree } from '../../../../../../base/node/git';
 import { listNestedRepositories } from '../../publishing/nested-repositories';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readUserChanges } from '../own-work/carried-files';
-import { findBisectedCommit, readHead } from './copy-checkout-state';
+import { getCommitCheckedOutByBisect, readHead } from './copy-checkout-state';
 
 const MAX_NAMES = 30;
 
@@ -28,7 +28,7 @@ export async function createWorktreeNotesForAgent(
   const carriedFiles = [...carriedChanges.keys()].map(decodeGitPath);
   const nestedRepositories = await listNestedRepositories(project);
   const missing = nestedRepositories.filter((path) => !hasGitEntry(join(worktree, path)));
-  const bisectedCommit = await findBisectedCommit(project);
+  const bisectedCommit = await getCommitCheckedOutByBisect(project);
   const { commit } = await readHead(worktree);
   if (bisectedCommit !== null && bisectedCommit === commit) {
     notes.push(

@@ -20,7 +20,7 @@ import {
   encodeGitPaths,
   getGitOutput,
   joinGitPath,
-  runCheckpointGit,
+  runGitForCheckpoint,
 } from '../checkpoints/checkpoint-git';
 
 /** Maps the names of files to their modes and object IDs. Deleted files are included. */
@@ -58,8 +58,8 @@ function* parseRawDiff(output: string): PausableWork<FileVersions> {
   return versions;
 }
 
-export const parseRawDiffOutput = (output: string): Promise<FileVersions> =>
-  runWithoutBlockingEventLoop(parseRawDiff(output));
+export const parseFileVersions = (rawDiff: string): Promise<FileVersions> =>
+  runWithoutBlockingEventLoop(parseRawDiff(rawDiff));
 
 /** Returns the files for which `isIncluded` returns true. Runs in short steps, because there may be very many files. */
 function* selectFiles<File>(
@@ -95,7 +95,7 @@ export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
     const stdin = names && (await runWithoutBlockingEventLoop(encodePaths(names)));
-    const answer = await getGitOutput(runCheckpointGit(args, folder, { ...options, stdin }));
+    const answer = await getGitOutput(runGitForCheckpoint(args, folder, { ...options, stdin }));
     // Lets the event loop handle other events before the output is processed, which can take long.
     await yieldToEventLoop();
     return answer.replace(/\n$/, '');
@@ -198,7 +198,7 @@ async function compareWithCommit(
     await whenCopied;
     await updateIndexFromFolder(git, folder, names, isStoring ? [] : ['--info-only']);
     const differences = await git(['diff-index', '--cached', ...RAW_LIST, commit, '--']);
-    const versions = await parseRawDiffOutput(differences);
+    const versions = await parseFileVersions(differences);
     const tree = isStoring ? await git(['write-tree']) : '';
     return { versions, tree };
   } finally {
@@ -207,13 +207,13 @@ async function compareWithCommit(
 }
 
 /** Returns the current versions of the given files. Leaves out those that are the same as in the folder's commit. */
-export async function readUncommittedVersions(
+export async function readVersionsOfUncommittedFiles(
   folder: string,
-  names: readonly string[],
+  fileNames: readonly string[],
   copyProgress?: WorktreeCopyProgress,
 ): Promise<FileVersions> {
-  if (names.length === 0) return new Map();
-  const { versions } = await compareWithCommit(folder, names, false, copyProgress);
+  if (fileNames.length === 0) return new Map();
+  const { versions } = await compareWithCommit(folder, fileNames, false, copyProgress);
   return versions;
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { getCheckoutRoot, saveStagedFilesToRestoreLater } from '../../../../../../base/node/git';
 import { findAuthorOptionsForCommit } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
-import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
+import { getGitOutput, runGitForCheckpoint } from '../checkpoints/checkpoint-git';
 import { stageProjectFiles } from '../checkpoints/stage-project';
 
 /**
@@ -14,7 +14,7 @@ import { stageProjectFiles } from '../checkpoints/stage-project';
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
-    runCheckpointGit(args, project, { ...options, appliesUserIgnoreRules: true });
+    runGitForCheckpoint(args, project, { ...options, appliesUserIgnoreRules: true });
   const read = async (...args: string[]) => (await getGitOutput(git(args))).trim();
   const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (currentCommit.code === 0) return;

@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
-  findCheckoutProblem,
+  findReasonCheckoutIsUnusable,
   hasGitEntry,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
@@ -47,7 +47,7 @@ export async function findWorktreeOfBranch(
 ): Promise<GitContext | null> {
   const listed = await listWorktrees(folder);
   const matchingEntry = listed.find(
-    (entry) => entry.branch === branch && !findCheckoutProblem(entry.path, true),
+    (entry) => entry.branch === branch && !findReasonCheckoutIsUnusable(entry.path, true),
   );
   if (!matchingEntry) return null;
   const worktreePath = realpathSync.native(matchingEntry.path);

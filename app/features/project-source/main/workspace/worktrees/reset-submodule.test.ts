@@ -9,7 +9,7 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { describeUnavailableSubmodules } from '../../publishing/unavailable-submodules';
-import { removeUserChangesFromChat } from '../own-work/remove-user-files';
+import { removeUserChangesFromWorktree } from '../own-work/remove-user-files';
 import { findFilesWithUserChanges } from '../own-work/user-files';
 import { copyCheckoutState } from './copy-checkout-state';
 
@@ -29,7 +29,7 @@ async function begin(): Promise<void> {
 async function remove(): Promise<void> {
   const own = await findFilesWithUserChanges(chat);
   expect([...own.keys()]).toEqual(['lib']);
-  await removeUserChangesFromChat(chat, own);
+  await removeUserChangesFromWorktree(chat, own);
 }
 
 beforeEach(async () => {
@@ -119,7 +119,7 @@ it.each(['uncommitted', 'committed'])(
     if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
     const own = await findFilesWithUserChanges(chat);
     expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
-    const [kept] = await removeUserChangesFromChat(chat, own);
+    const [kept] = await removeUserChangesFromWorktree(chat, own);
     expect(await statusOf(chat)).toBe('');
     const show = ['show', `${kept?.commit}:work.ts`];
     expect(await runGit(show, join(project, 'new'))).toBe('By the agent');

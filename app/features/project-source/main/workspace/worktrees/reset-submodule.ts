@@ -5,9 +5,9 @@ import {
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
-import { removeTree } from '../../../../../../base/node/remove-tree';
+import { deleteFileOrFolder } from '../../../../../../base/node/remove-tree';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
-import { listGitPaths } from './carry-changes';
+import { readPathsFromGitOutput } from './carry-changes';
 import { gitIn, STATUS, storeUncommittedFilesAsGitObjects } from './file-versions';
 import { type StashCommit, saveStashCommit } from './stash-commit';
 
@@ -18,7 +18,7 @@ const STASH_TITLE = 'Changes that Vostrel saved before it reset a submodule in a
 
 async function saveChanges(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
-  const changes = await listGitPaths(folder, ...STATUS);
+  const changes = await readPathsFromGitOutput(folder, ...STATUS);
   const names = changes.map((entry) => entry.slice(3));
   const head = await git(['rev-parse', 'HEAD']);
   const refWithHead = await git(['for-each-ref', '--count=1', '--contains', head]);
@@ -32,7 +32,7 @@ async function saveChanges(folder: string): Promise<StashCommit | null> {
  * Resets a submodule to the commit that is recorded in HEAD. If HEAD doesn't contain the submodule, removes it, and
  * returns a backup of its changes.
  */
-export async function resetOrRemoveSubmodule(
+export async function resetSubmoduleToHead(
   worktree: string,
   name: string,
 ): Promise<StashCommit | null> {
@@ -44,7 +44,7 @@ export async function resetOrRemoveSubmodule(
   );
   if (!commit) {
     const savedChanges = hasGitEntry(folder) ? await saveChanges(folder) : null;
-    await removeTree(folder);
+    await deleteFileOrFolder(folder);
     await git(['update-index', '--force-remove', '-z', '--stdin'], [name]);
     return savedChanges;
   }

@@ -13,9 +13,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { installGitWrapperForThisProcess } from '../../../../../../base/node/git/git-start-script-fixture';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
+import { removeStaleGitLocks } from '../../../../../../base/node/git/stale-locks';
 import {
-  backdateIndexLock,
+  makeIndexLockLookStale,
   startCommitThatKeepsIndexLocked,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { pathExists } from '../../../../../../base/node/path-exists';
@@ -525,13 +525,13 @@ describe('a conversation', () => {
       error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
     await kill();
-    await backdateIndexLock(project);
+    await makeIndexLockLookStale(project);
     await mkdir(join(project, '.git/rebase-merge'));
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringContaining('rebase'),
     });
     expect(await git('symbolic-ref', '--short', 'HEAD')).toBe('hotfix/login');
-    await removeStaleLocks(project);
+    await removeStaleGitLocks(project);
     await git('checkout', '-q', '--detach');
     expect(await shell.call(ipc.gitContext, project)).toEqual({
       success: false,
