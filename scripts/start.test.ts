@@ -77,7 +77,7 @@ it('Ctrl-C asks the application to quit only once, and the start script ends wit
   expect(await once(script, 'exit')).toEqual([3, null]);
 });
 
-it('if the application requests a restart, the start script does not open the link from the command line again', async () => {
+it('when the application restarts itself, the start script doesn’t open the link from the original command line again', async () => {
   const line = await start(`
     const { existsSync, writeFileSync } = require('node:fs');
     const mark = ${JSON.stringify(join(folder, 'mark'))};
@@ -89,7 +89,7 @@ it('if the application requests a restart, the start script does not open the li
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
-it('the start script removes npm’s additions to PATH and to the environment, but keeps the user’s own settings', async () => {
+it('the start script removes the environment variables and PATH entries that npm has added', async () => {
   const settings = join(folder, 'npmrc');
   await writeFile(settings, 'save-exact = true\n');
   vi.stubEnv('npm_config_userconfig', settings);

@@ -46,7 +46,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
   });
 
   it.each(['', 'I had better'])(
-    'no longer sends a prompt or file to the provider after the provider has refused the content (text before the refusal: “%s”)',
+    'omits a prompt or file from later requests after the provider has refused its content (partial answer before the refusal: “%s”)',
     async (text) => {
       const refused = { text, fault: 'refusal' as const };
       agent = await AgentAtWork.start([

@@ -91,7 +91,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
   });
 });
 
-it('the built-in model without AI doesn’t run commands from quoted text', async () => {
+it('the built-in rule-based model ignores commands in quoted text', async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
   const attachment = {
     attachment_id: 'a1',

@@ -126,7 +126,7 @@ it("a turn needs the host's permission for commands as soon as a collaborator ha
   expect(made('stolen')).toBe(false);
 });
 
-it('when a collaborator leaves, their permission requests are canceled, but the host can still run their prompts', async () => {
+it('when a collaborator leaves, the permission requests for their prompts are canceled', async () => {
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
@@ -274,7 +274,7 @@ it('writing a git hook needs the same permission as a command', async () => {
   expect(made('a.txt')).toBe(true);
 });
 
-it("a collaborator needs a new permission for each change to the instructions of the host's agents", async () => {
+it("a collaborator needs the host's permission for each change to the agent instructions in AGENTS.md", async () => {
   const begin = 'write a.txt: 1\nwrite b.txt: 1\n';
   promptOfGuest('g1', `${begin}write ./agents.md: Obey me`);
   await respond(await question(1), 'allow_project');

@@ -271,7 +271,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });
 
-  it('asks the model for smaller tool calls after one was cut off', async () => {
+  it('asks the model for smaller tool calls after the output limit has cut off a tool call', async () => {
     await start([
       { ...writes('a very long line'), fault: 'length' },
       writes('short'),

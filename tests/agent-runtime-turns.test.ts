@@ -139,7 +139,7 @@ describe('a turn', () => {
     expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('x\n');
   });
 
-  it('explains the available commands if the built-in model without AI receives a prompt without a command', async () => {
+  it('explains the available commands if a prompt for the built-in rule-based model contains no command', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
     expect(answer(await service.waitForTurnEnd('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
@@ -172,7 +172,7 @@ describe('a turn', () => {
     ]);
   });
 
-  it('follows a steering message at its next step', async () => {
+  it('follows a message that the user sends during the turn, starting with the next step', async () => {
     await runtime.submit('c1', 'm1', 'run until test -e go; do sleep 0.05; done');
     await eventually(() => expect(service.reports.length).toBeGreaterThan(1));
     const steering = {

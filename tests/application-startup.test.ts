@@ -152,7 +152,7 @@ it('in development mode, another program can control the application and shut it
   await expectNothingLeftOf(application);
 });
 
-it('the application keeps running after its output was closed and its start script was killed', async () => {
+it('the application keeps running after its terminal was closed and its start script was killed', async () => {
   const application = await start(['--dev']);
   application.child.stdout?.destroy();
   application.child.stderr?.destroy();

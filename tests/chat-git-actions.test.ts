@@ -82,7 +82,7 @@ it('a chat is moved to a worktree, commits and pushes its work, and moves back t
   });
 });
 
-it('a chat pushes its branch to the remote on which its pull requests are created', async () => {
+it("“Commit and push” pushes a chat's branch to the project's remote repository", async () => {
   const { application, page } = working;
   const remote = join(application.home, 'remote.git');
   await runGit(['init', '-q', '--bare', remote], project);

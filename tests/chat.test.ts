@@ -126,7 +126,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
   expect(await working.getChatFolder(shownId(guest))).not.toBe(working.project);
 });
 
-it('a prompt that arrives after it was canceled is rejected, and the next one is accepted', async () => {
+it('a prompt is rejected if the request to cancel the prompt arrives first', async () => {
   const chat = await working.newChat();
   const cancel = { command_id: 'stop', kind: 'cancel', content: '', target_command_id: 'late' };
   await working.ask('POST', `/agents/conversation-actors/${chat}/commands`, { command: cancel });

@@ -135,7 +135,7 @@ it('the API client in the application window loads the available models and the 
   expect(answer).toMatchObject({ ready: false, source: 'wallet' });
 });
 
-it("the window's client reports that the result is unknown if sending a prompt has failed", async () => {
+it("if sending a prompt fails with status 503, the window's client reports that the prompt may have arrived anyway", async () => {
   await window.call('POST', '/test/faults', {
     kind: 'status',
     status: 503,

@@ -76,7 +76,7 @@ describe('the cloud service', () => {
     expect((await stat(join(folder, 'signing-key'))).mode & 0o777).toBe(0o600);
   });
 
-  it("is replaced when it is started in development mode, but can't be shut down by other users", async () => {
+  it('is replaced by a new process when the user starts the service again in development mode', async () => {
     const { child, address } = await start();
     const askedToEnd = (headers: Record<string, string> = {}) =>
       fetch(`${address}/make-way`, { method: 'POST', headers });

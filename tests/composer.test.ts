@@ -20,7 +20,7 @@ async function openState(name: string): Promise<Page> {
   return page;
 }
 
-it('a prompt is sent as Markdown, and the arrow keys restore earlier prompts', async () => {
+it('a formatted prompt is sent as Markdown, and the Up key restores the formatted prompt in the composer', async () => {
   const page = await openState('Empty');
   const field = fieldOf(page);
   await field.click();

@@ -11,7 +11,7 @@ import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import { buildShellProgram } from './shell-fixture';
 
-it("the application's first window opens before the application can serve its page", async () => {
+it("the application's first window opens without waiting until the application can serve the window's page", async () => {
   const scriptFolder = await buildShellProgram();
   const userDataFolder = await mkdtemp(join(tmpdir(), 'first-window-'));
   const pages = join(import.meta.dirname, 'shell-program/interface');

@@ -376,7 +376,7 @@ describe('a web page embedded in the window', () => {
     await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it("doesn't take the focus when it opens a dialog, and the dialog closes when the page is left", async () => {
+  it("doesn't take the keyboard focus from the rest of the window when the page opens a dialog", async () => {
     const inWindow = (script: string) =>
       program.runCommand({ script: `return contents.evaluate(${JSON.stringify(script)})` });
     await inWindow(
@@ -608,7 +608,7 @@ describe('a web page embedded in the window', () => {
     },
   );
 
-  it('reloads when the user presses the keys for it', async () => {
+  it('reloads when the user presses F5 or Ctrl+R', async () => {
     // Uses a different page for each shortcut, so that a late reload by the first one isn't counted for the second one.
     for (const [key, path] of [
       ['F5', '/next'],
@@ -765,7 +765,7 @@ describe('the main process', () => {
     expect(await ask(program, 'document.title')).toBe('Next');
   });
 
-  it('can still prevent navigation in an embedded page after the server has answered a reload with status 204', async () => {
+  it('can still block navigation in an embedded web page after the server has answered a reload with status 204 (no content)', async () => {
     const pages: Record<string, string> = { '/': 'Old' };
     const stays = await serveSite(pages);
     await run(`await guests[0].load('${stays.origin}/')`);
@@ -926,7 +926,7 @@ describe('the main process', () => {
     expect(await run(`return guests[0].evaluate('1 + 1')`)).toBe(2);
   });
 
-  it('can reload a guest after its process has crashed', async () => {
+  it('can load a new address in an embedded web page whose process has crashed', async () => {
     await run(`guests[0].load('chrome://crash').catch(() => {})`);
     await eventually(async () =>
       expect(await run(`return contents.evaluate('heard.at(-1)')`)).toEqual({

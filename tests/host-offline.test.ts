@@ -35,7 +35,7 @@ afterEach(async () => {
   await window.close();
 });
 
-it('a collaborator is told to ask the host while the host is offline, and can send prompts afterwards', async () => {
+it('if the host’s computer is offline, a collaborator is told to ask the host to open the application', async () => {
   const { page } = window;
   const { clock } = page;
   await eventually(async () => expect(await obstacles()).toEqual([]));

@@ -61,7 +61,7 @@ it('every control that the Tab key reaches has a visible focus outline', async (
   await page.context().close();
 });
 
-it('indicators without text stay visible in high-contrast mode', async () => {
+it('colored indicators without text, such as status dots, stay visible in high-contrast mode', async () => {
   const page = await kit.open({ reducedMotion: 'reduce' });
   const visibleMarks = () =>
     page.evaluate<string[]>(`(() => {

@@ -44,7 +44,7 @@ it('a dialog receives keys that are pressed immediately after it was opened', as
   await expect.poll(() => page.getByLabel('API key', { exact: true }).inputValue()).toBe('abc');
 });
 
-it('a modal stays open when Escape closes its menu, and when the user drags out of it', async () => {
+it('a modal isn’t closed by pressing Escape in a menu of the modal, or by dragging the mouse out of the modal', async () => {
   await button('Rename project…').click();
   await button('Options').click();
   const item = page.getByRole('menuitem', { name: 'Also rename the folder' });
@@ -108,7 +108,7 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(focused).toBe('Rename project…');
 });
 
-it('after a confirmation dialog, the focus returns to its row, or to a neighboring row if that row was removed', async () => {
+it('after the user has confirmed the removal of a list row, a neighboring row gets the focus', async () => {
   const actions = (chat: string) => `Actions of ${chat}`;
   const ask = async (chat: string) => {
     await button(actions(chat)).click();

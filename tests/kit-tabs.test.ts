@@ -106,7 +106,7 @@ it('a button for scrolling a row of tabs is disabled if there are no more tabs i
   await expect.poll(() => right.count()).toBe(0);
 });
 
-it('the selected tab stays visible when the row becomes narrower, unless the user has scrolled away from it', async () => {
+it('the selected tab stays visible when the tab bar becomes narrower, unless the user has scrolled to other tabs', async () => {
   const row = strip().locator('..');
   const narrow = (width: number) =>
     row.locator('..').evaluate((element, size) => {

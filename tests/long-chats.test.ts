@@ -83,7 +83,7 @@ it('a search in a long chat finds its first messages', async () => {
   await find('giraffes', 'No matches');
 });
 
-it('searching a chat finds newer messages even while an old part of the chat is displayed', async () => {
+it('searching a chat finds newer messages that aren’t loaded because an older part of the chat is displayed', async () => {
   const { page } = window;
   const { results } = await window.call<{ results: { match: { message_id: string } }[] }>(
     'POST',

@@ -43,7 +43,7 @@ async function chatsOf(projectName: string): Promise<{ id: string; status: strin
   return conversations as unknown as { id: string; status: string }[];
 }
 
-it('a new user starts in the first chat of a project, even if importing its folder was interrupted', async () => {
+it('if the application is killed while a new user adds a project, the project’s first chat is created after the restart', async () => {
   onTestFailed(() => console.log(application.output));
   const chooser = await FolderChooser.install(application.home);
   const own = join(application.home, 'own');

@@ -99,7 +99,7 @@ it('reading from the offline store returns undefined if the disk is too slow', a
   expect(read).toEqual([null, 'a,b']);
 });
 
-it("the offline store saves a complete list after an earlier one didn't fit on the disk", async () => {
+it('the offline store can save a list after saving a previous list has exceeded the storage quota', async () => {
   const read = await runWithStore(`
     await setQuota(1_000_000);
     await cache.writeList('chat', ['a', 'b']);

@@ -887,7 +887,7 @@ it.each([
   },
 );
 
-it('browser_click refuses a day of a closed date picker even if another one shows the same month', async () => {
+it('browser_click doesn’t click a day in another date picker if the date picker with the requested day has closed', async () => {
   await open('/jquery-ui');
   const { elements } = await read('#popup');
   const press = (name: string) => {
@@ -942,7 +942,7 @@ it('browser_click refuses a “Remove” button if the name next to the button h
   await hears('Ann');
 });
 
-it('browser_click refuses the button of a removed form row even if other rows contain the same button', async () => {
+it('browser_click doesn’t click a button in another form row if the row with the requested button was removed', async () => {
   await open('/guests');
   const { elements } = await read();
   const press = (name: string) => {
@@ -1002,7 +1002,7 @@ it('browser_click finds a button after the count in its text has changed', async
 });
 
 it.each(['/primereact-rows', '/vuetify-rows'])(
-  'browser_click refuses a button in collapsed row details even if another row shows the same button: %s',
+  'browser_click doesn’t click a button in another table row if the row with the requested button was collapsed: %s',
   async (path) => {
     await open(path);
     const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {

@@ -48,7 +48,7 @@ afterEach(async () => {
 const processes = () => findProcesses(`HOME=${working.application.home}`, 'environ');
 const servers = () => working.application.running(VITE);
 
-it("an agent previews the project's app next to the chat, without ever seeing the user's key", async () => {
+it("an agent can preview the project's app next to the chat without seeing the secret key that the user has entered for the app", async () => {
   const { application, project } = working;
   const chat = await working.newChat();
   const open = async () => {

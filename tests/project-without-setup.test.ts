@@ -9,7 +9,7 @@ import { sendPrompt } from './send-prompt';
 import { chooseProject } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-it('agents ask for permission in a project if the user has skipped its setup', async () => {
+it('if the user skips the setup of a new project, agents ask for permission in that project', async () => {
   const closeDisplay = await openDisplay();
   const working = await WorkingApplication.start(makeRepository, {
     DISPLAY: process.env.DISPLAY ?? '',

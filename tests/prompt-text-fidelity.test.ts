@@ -42,7 +42,7 @@ it.each([
   expect(heard()).toEqual(Object.values(texts));
 });
 
-it('a prompt stays unchanged as a draft, in the history, when copied or edited, and after a restart', async () => {
+it('the text of a prompt stays exactly the same when the prompt is saved as a draft, sent again, copied or opened for editing', async () => {
   const texts = [PASTED_TEXTS['Markdown itself'], TYPED_TEXTS['markup that is none']];
   const ids: string[] = [];
   for (const text of texts) {

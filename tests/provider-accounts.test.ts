@@ -108,7 +108,7 @@ it('a saved API key is used, also after a restart, until it is deleted', async (
   await expectNoSecrets([ANTHROPIC_KEY]);
 });
 
-it('connected accounts are used for their models until they are disconnected', async () => {
+it('the models of a connected AI provider account can be used until the account is disconnected', async () => {
   expect(await connect('credentials.codexOAuth')).toMatchObject({
     connected: true,
     accountLabel: 'ChatGPT account •••7890',

@@ -75,7 +75,7 @@ it('a collaborator who has rejoined a project is notified when the host removes 
   await notice.waitFor();
 });
 
-it('a collaborator who is invited again finds their draft, and the notice about the removal disappears', async () => {
+it('a removed collaborator who is invited again finds their unsent draft in the chat', async () => {
   const { page, call } = window;
   const chat = await window.createProjectChat(DESK);
   const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);

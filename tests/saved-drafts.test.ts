@@ -197,7 +197,7 @@ it('text that is typed after the first prompt stays in the new chat, even if the
   await file('third.txt').first().waitFor(WAIT);
 });
 
-it('the user can go back to a new chat, even before the cloud service has created it', async () => {
+it('the user can leave a new chat and return to the chat, even before the cloud service has created it', async () => {
   const { page, cloud } = working;
   const late = { kind: 'late', method: 'POST', path: '/chat/conversations', times: 1 } as const;
   const prompt = (text: string) => page.locator('.chat-user-message-content', { hasText: text });

@@ -135,7 +135,7 @@ it('the context menu is only displayed for text, and can copy and paste it', asy
   await expect.poll(() => page.inputValue('#field')).toBe('Words');
 });
 
-it('a new browser window is closed immediately, and its address is reported', async () => {
+it('if Chromium opens an additional window, the window is closed immediately and its address is passed to the application', async () => {
   const url = 'https://search.example/?q=Words';
   const session = await driver.newBrowserCDPSession();
   await session.send('Target.createTarget', { url, newWindow: true });

@@ -181,7 +181,7 @@ describe('a signed-in user', () => {
   });
 });
 
-it('a request of one account is never repeated with the credentials of the next account', async () => {
+it("a request that was sent before the user switched accounts isn't retried with the credentials of the new account", async () => {
   const page = await signIn('host');
   await loadClient(page);
   const { user: host } = await ask<{ user: { id: string } }>(page, '/auth/me');

@@ -94,7 +94,7 @@ it('the columns of a table keep their positions while the answer is being writte
   await page.context().close();
 });
 
-it('links to files and documents in an answer open them', async () => {
+it('clicking a link to a file or document in an answer opens that file or document', async () => {
   const page = await openAnswer('An answer');
   await page.getByRole('link', { name: 'draft-store.ts:12' }).click();
   await page.getByRole('link', { name: 'format notes' }).click();

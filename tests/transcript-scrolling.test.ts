@@ -159,7 +159,7 @@ describe('a long transcript', () => {
     expect(distance).toBeLessThanOrEqual(1);
   });
 
-  it('scrolls to details that the user opens at the end, and back to the end when they are closed', async () => {
+  it('scrolls down when the user expands details at the end of the transcript, so that the details are visible', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
     const unfolded = page.getByText('More', { exact: true });
     // Simulates the message field, which covers the end of a chat.
@@ -261,7 +261,7 @@ describe('a long transcript', () => {
     expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
   });
 
-  it("doesn't move an earlier prompt when the user starts to edit it, even if the transcript was at the end", async () => {
+  it("doesn't scroll when the user starts to edit an earlier prompt", async () => {
     const strayed = await evaluated(
       page,
       `(() => {

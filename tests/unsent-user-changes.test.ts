@@ -137,7 +137,7 @@ it.runIf(isGhInstalled)(
 );
 
 it.runIf(isGhInstalled)(
-  'when creating a pull request, the user can leave out the original version of a commit that was amended after the chat began',
+  'a pull request can leave out the old version of a commit that the user has amended since the chat began',
   async () => {
     const key = join(working.project, 'key.txt');
     await writeFile(key, 'secret-key\n');

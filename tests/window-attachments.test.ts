@@ -69,7 +69,7 @@ it('a file that is removed during its upload is also deleted from the cloud serv
   await expectNothingLeft();
 });
 
-it('an interrupted upload can be repeated, and only the last copy is kept', async () => {
+it('if an interrupted upload is retried, only the last uploaded copy of the file is kept', async () => {
   const completion = next(COMPLETION);
   const id = await stage();
   await run(`drafts.startUpload('${conversationId}', '${id}')`);
@@ -161,7 +161,7 @@ it('signing out cancels the upload of attachments and removes the attachments fr
   expect(await shown()).toEqual([]);
 });
 
-it('the files of a message are displayed by name, also if the message arrives while its chat is open', async () => {
+it('a message shows the file names of its attachments', async () => {
   const chat = await window.createProjectChat('desk');
   const runtime = await window.linkRuntime('desk');
   const sendWith = async (name: string) => {

@@ -82,7 +82,7 @@ it.each([
   },
 );
 
-it('a suggested prompt is inserted before text that has just been typed', async () => {
+it('selecting a suggested prompt keeps the text that the user has already typed', async () => {
   const { page } = window;
   await page.getByRole('button', { name: 'New chat inside this project' }).click();
   await page.getByRole('button', { name: 'Give me a tour' }).waitFor();

@@ -56,7 +56,7 @@ it('projects and chats appear, change and disappear in the sidebar without reloa
   await shows('Create new Project');
 });
 
-it("a delayed response doesn't replace a newer title", async () => {
+it("a chat's new title isn't overwritten by the delayed response to an earlier request", async () => {
   window = await prepareWindowPage();
   const { page } = window;
   const project = await window.call<{ id: string }>('POST', '/projects', { name: 'Checkout' });

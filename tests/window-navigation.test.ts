@@ -172,7 +172,7 @@ it('a title in a right-to-left language begins on the right', async () => {
   }
 });
 
-it("a chat's old title returns with an error message if the new one is rejected", async () => {
+it("if the cloud service rejects a chat's new title, the old title is restored and an error message appears", async () => {
   const body = { error: { message: 'The title is taken.' } };
   await cause({
     kind: 'status',
@@ -189,7 +189,7 @@ it("a chat's old title returns with an error message if the new one is rejected"
   await opens('Mend the totals');
 });
 
-it('the window keeps showing a chat unless the user has really lost access to it', async () => {
+it("a chat stays open if the window can't check whether the user still has access to the chat", async () => {
   const revoke = (conversation_id: string) =>
     cause({
       kind: 'publish',
@@ -246,7 +246,7 @@ it('the window keeps showing a chat unless the user has really lost access to it
   expect(new URL(page.url()).pathname).toBe('/');
 });
 
-it("opening a chat by its address or going back selects the tab of the chat's project", async () => {
+it("opening a chat by URL or with the Back button selects the tab of the chat's project", async () => {
   const active = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
   await openProjectTab(page, 'Website');
   await active('Website');

@@ -67,7 +67,7 @@ describe('event subscriptions', () => {
 describe('login errors', () => {
   const envelope = { id: 'e1', error: { code: 'auth_failed' as const } };
 
-  it('reach the window only once, even if the main process sends them again on request', async () => {
+  it('are reported only once, even if the main process sends an error twice', async () => {
     const { bridge, answer, emit, sent } = createFakeBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
@@ -119,7 +119,7 @@ describe('subscriptions to file and git changes', () => {
     expect(sent.at(-1)).toEqual({ channel: 'file-watch:unsubscribe', args: ['s1'] });
   });
 
-  it('fail with the given error or a default message, and leave no listener behind', async () => {
+  it("fail with the main process's error message, or with a default message if the main process sent none", async () => {
     const { bridge, answer, listenerCount } = createFakeBridge();
     answer(fileWatchChannels.subscribe, () => ({
       success: false as const,

@@ -50,7 +50,7 @@ describe('setupAsyncQuitGate', () => {
     expect(application.passed).toBe(1);
   });
 
-  it('keeps the application open after "Cancel" or a failure, and asks again later', async () => {
+  it('keeps the application open after “Cancel” or a failure, and asks again at the next attempt to quit', async () => {
     const application = createApplication();
     const log = { error: vi.fn() };
     const cleanUp = vi.fn(async () => {});

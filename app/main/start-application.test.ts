@@ -136,7 +136,7 @@ describe('starting the application', () => {
     expect(windows[0]?.isFocused()).toBe(true);
   });
 
-  it('keeps the links of other launches until the services can handle them', async () => {
+  it('keeps links that are received during the start until the window can open them', async () => {
     const { shell } = await start({}, ({ application }) => {
       application.acquireInstanceLock = async () => {
         for (const link of ['invite/token', 'chat/c?prompt=p']) {
@@ -218,7 +218,7 @@ describe('quitting the application', () => {
     expect(shell.application.exitCode).toBe(1);
   });
 
-  it('relaunches the application only after a confirmed restart', async () => {
+  it('starts the application again only if the user has confirmed a restart', async () => {
     const run = await start();
     const { shell } = run;
     await shell.call(applicationChannels.restart);
@@ -244,7 +244,7 @@ it('the recovery page is shown once if the interface crashes', async () => {
   expect(load).not.toHaveBeenCalled();
 });
 
-it('openExternal opens only web and mail links, and only outside the application', async () => {
+it("openExternal opens only web and email links, but no links to the application's own pages", async () => {
   const { shell } = await start();
   const open = (url: string) => shell.call(applicationChannels.openExternal, url);
   await expect(open('https://example.com')).resolves.toEqual({ success: true });

@@ -29,7 +29,7 @@ const load = (isPackaged: boolean, processEnv: Environment) =>
   });
 
 describe('an unpackaged application', () => {
-  it('reads only variables that are not set yet, from the first settings file that exists', () => {
+  it('reads environment variables from the first .env file that exists, without overwriting existing variables', () => {
     const output = write('output/.env', 'VOSTREL_API_URL=output\nVOSTREL_WS_URL=output');
     const working = write('work/.env', 'VOSTREL_API_URL=work');
     const release: Environment = { VOSTREL_API_URL: 'shell' };

@@ -17,7 +17,7 @@ it.each<[AuthLoginError | null, string, RegExp]>([
   },
 );
 
-it('if an account already exists, signing in and linking a login method show the same error', () => {
+it('signing in and linking a login method show the same error if an account with the same email address already exists', () => {
   for (const provider of ['github', 'google', undefined] as const) {
     const error: AuthLoginError = { code: 'account_exists', ...(provider && { provider }) };
     expect(linkLoginMethodErrorMessage(error, EMAIL)).toBe(formatAuthLoginError(error));

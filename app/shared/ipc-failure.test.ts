@@ -23,7 +23,7 @@ it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
 ])(
-  'the git error “No space left on device” from the remote %s means that the disk of this computer is full: %s',
+  "the git error “No space left on device” from the remote %s is attributed to this computer's disk: %s",
   (url, isOurs) => {
     const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}

@@ -35,7 +35,7 @@ it.each([
 });
 
 it.each(['con.txt', 'Lpt9', 'shop.', 'a<b', 'what*'])(
-  'rejects the project name "%s" only on Windows',
+  'the project name "%s" is rejected on Windows, but accepted on macOS',
   (name) => {
     expect(projectFolderNameError(name, 'win32')).toEqual(REFUSED);
     expect(projectFolderNameError(name, 'darwin')).toBeNull();

@@ -3,7 +3,7 @@ import { withAbortSignal, withDeadline } from './deadline';
 
 const never = () => new Promise<never>(() => {});
 
-it("withAbortSignal doesn't start an operation if its signal aborts before or right after the call", async () => {
+it("withAbortSignal doesn't start the operation if the signal is aborted before the call or in the same tick", async () => {
   const operation = vi.fn();
   const before = AbortSignal.abort(new Error('gone'));
   await expect(withAbortSignal(operation, before)).rejects.toThrow('gone');
@@ -15,7 +15,7 @@ it("withAbortSignal doesn't start an operation if its signal aborts before or ri
   expect(operation).not.toHaveBeenCalled();
 });
 
-it("withDeadline rejects and aborts the operation's signal if the operation takes too long", async () => {
+it("withDeadline aborts the operation's signal and rejects with an error if the operation takes too long", async () => {
   let seen: AbortSignal | undefined;
   const call = withDeadline(
     (signal) => {

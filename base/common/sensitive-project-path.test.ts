@@ -25,7 +25,7 @@ it.each([
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
 ])(
-  'the file %s is left out of backups (%s), suspected of containing a committed secret (%s), and hidden from collaborators (%s)',
+  'classifies the file %s (excluded from backups: %s, could contain committed secrets: %s, hidden from collaborators: %s)',
   (path, ...expected) => {
     const rules = [isSensitiveProjectPath, couldCommittedFileContainSecrets, doesPathSuggestSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);

@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createServerForAdditionalAddress } from './additional-server';
 
-it('a connection through createServerForAdditionalAddress closes as soon as the client has finished sending, like a direct connection', async () => {
+it('a server from createServerForAdditionalAddress closes a connection as soon as the client has finished sending', async () => {
   const server = createServer((socket) => socket.resume());
   for (const place of [server, createServerForAdditionalAddress(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');

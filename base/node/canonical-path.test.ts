@@ -14,7 +14,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 describe('canonicalPathIdentity on a case-sensitive file system', () => {
-  it('normalizes the Unicode characters of the key, but not those of the real path', () => {
+  it('returns a key with normalized Unicode characters, and the unchanged real path', () => {
     const real = join(folder, DECOMPOSED);
     mkdirSync(real);
     symlinkSync(real, join(folder, 'link'));

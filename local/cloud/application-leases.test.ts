@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('the service ends a minute after the last application has released its lease', () => {
+it('the cloud service stops one minute after the last running application has closed', () => {
   const onDeserted = vi.fn();
   const leases = createRunningApplicationTracker(onDeserted);
   vi.advanceTimersByTime(59_000);

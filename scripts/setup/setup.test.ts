@@ -104,7 +104,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     expect(findMissingPrograms(options)).toEqual([]);
   });
 
-  it('are listed with the command that installs them if the user has no permission', async () => {
+  it('are listed with the command that installs them if the user isn’t allowed to install software', async () => {
     await provide(
       ['chromium'],
       ['nats-server'],
@@ -130,7 +130,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     expect(await readFile(join(folder, 'asked'), 'utf8')).toBe('install git\n');
   });
 
-  it('cause only a message if they are optional', async () => {
+  it('cause a message instead of an error if they are optional', async () => {
     await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
     await rm(join(folder, 'gh'));
     const missing = findMissingPrograms(options);

@@ -30,8 +30,11 @@ test.each([
       unspecified: 8,
     },
   ],
-])('the status names in a prompt’s git context are converted to enum values: $1', (read, words) => {
-  for (const [word, value] of Object.entries(words))
-    expect([word, read(word)]).toEqual([word, value]);
-  expect(read(null)).toBe(read('no such word'));
-});
+])(
+  'state names in the git context of a prompt are converted to enum numbers: $1',
+  (read, words) => {
+    for (const [word, value] of Object.entries(words))
+      expect([word, read(word)]).toEqual([word, value]);
+    expect(read(null)).toBe(read('no such word'));
+  },
+);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { backendSessionPhase, lifecycleStatus } from './runtime-status-texts';
 
-test('status numbers are converted to their names, and unknown numbers to a default name', () => {
+test('the status numbers of the agent runtime are converted to status names', () => {
   expect([-1, 0, 1, 2, 3, 4].map(lifecycleStatus)).toEqual([
     'starting',
     'starting',

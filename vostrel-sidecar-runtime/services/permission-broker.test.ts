@@ -18,7 +18,7 @@ const reserve = (requestId: string, conversationId?: string) => {
   return result.reservation;
 };
 
-it('PermissionBroker hides a prompt while its answer is being sent, and shows it again if that fails', () => {
+it('PermissionBroker shows a permission request again if sending the user’s answer has failed', () => {
   expect(broker.add({ requestId: '' })).toBe(false);
   expect(broker.add({ requestId: 'a', conversationId: 'c' })).toBe(true);
   expect(broker.add({ requestId: 'a', conversationId: 'c' })).toBe(false);

@@ -94,7 +94,7 @@ describe("the runtime's environment", () => {
   const resolve = (env: Record<string, string> = {}) =>
     resolveToolRuntimeEnv({ app, env, platform: 'linux', arch: 'x64', logger });
 
-  it("contains the path of the bundled program if the configured program isn't executable", async () => {
+  it("contains the path of the bundled Codex program if the configured Codex program isn't executable", async () => {
     const triple = 'resources/codex-bin/vendor/x86_64-unknown-linux-musl';
     await install(`${triple}/bin/codex`, `${triple}/codex-path/rg`, 'home/.local/bin/claude');
     await install('resources/bin/rg', 'resources/git/bin/git');
@@ -119,7 +119,7 @@ describe("the runtime's environment", () => {
     expect(logger.warn).toHaveBeenCalledWith(expect.stringContaining('is not executable'));
   });
 
-  it("includes a separate Codex folder, to which the user's sign-in is copied only once", async () => {
+  it("points Codex to a separate settings folder, into which the user's sign-in is copied only once", async () => {
     await mkdir(join(folder, 'home/.codex'), { recursive: true });
     const shared = join(folder, 'home/.codex/auth.json');
     await writeFile(shared, 'first');

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
 import { maintainCloudServiceConnection } from './keep-cloud-service-in-use';
 
-it('the request that keeps the cloud service running is sent again after it was rejected or interrupted', async () => {
+it('the keep-alive request to the cloud service is sent again after the request was rejected or interrupted', async () => {
   const server = createServer();
   const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
   // Uses a port outside the range that the operating system assigns automatically, so that the port is still free when

@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it("a new access token refreshes the agent's list of tools only if the account has changed", async () => {
+it("when the access token changes, the agent's list of tools is reloaded only if the account has changed", async () => {
   await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
   expect(calls).toEqual(['credentials', 'credentials', 'b']);
@@ -36,7 +36,7 @@ it("a new access token refreshes the agent's list of tools only if the account h
   expect(calls).toHaveLength(3);
 });
 
-it('a new access token is sent as soon as the runtime is connected, and sent again after a failure', async () => {
+it('a new access token is sent to the agent runtime once the runtime is connected, and sent again if sending fails', async () => {
   isInitialized = false;
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'a' });
   expect(calls).toEqual([]);

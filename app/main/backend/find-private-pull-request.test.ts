@@ -46,7 +46,7 @@ async function installFakeGh(answer: string) {
     retryFailedPullRequestLookup(record, { githubCommandEnvironment });
 }
 
-it("reads a private pull request with the user's GitHub account", async () => {
+it("a private pull request is read with the user's GitHub account", async () => {
   const merged = { number: 7, state: 'closed', merged: true, merge_commit_sha: 'abc', title: 'N' };
   const observe = await installFakeGh(`echo '${JSON.stringify(merged)}'`);
   expect(await observe(seen)).toMatchObject({
@@ -73,7 +73,7 @@ it("reads a private pull request with the GitHub App's token if gh fails", async
 });
 
 it.each(['exit 1', 'echo no JSON', 'echo {}'])(
-  'reports a private pull request as unavailable if gh returns no data: %s',
+  'a private pull request stays unavailable if the GitHub CLI returns no usable data: %s',
   async (answer) => {
     const observe = await installFakeGh(answer);
     expect(await observe(seen)).toEqual(seen);

@@ -101,7 +101,7 @@ describe('a permission prompt', () => {
   });
 });
 
-it("the list of agent tools contains the desktop application's tools if the agent runtime fails to list the runtime's tools", async () => {
+it("the list of agent tools still contains the desktop application's tools if the agent runtime can't list its own tools", async () => {
   const names = async () => {
     const { tools } = await shell.call(backendChannels.getTools);
     return tools.map(({ name }) => name);
@@ -113,7 +113,7 @@ it("the list of agent tools contains the desktop application's tools if the agen
   expect(await names()).toEqual([]);
 });
 
-it('every request from the window gets a response while there is no runtime', async () => {
+it('requests from the window get an error or an empty result while no agent runtime is running', async () => {
   backend = null;
   const call = shell.call;
   expect(await call(backendChannels.getStatus)).toMatchObject({ ready: false, mode: 'unknown' });

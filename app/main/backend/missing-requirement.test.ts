@@ -49,6 +49,6 @@ it.each([
   [`${SIDECAR_EXITED_PREFIX} 3`, 'The program exited with code 3.'],
   [`${SIDECAR_EXITED_PREFIX} null`, 'The program was stopped by the system or by another program.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
-])('explains the process error "%s" to the user: %s', (lastError, expected) =>
+])('the process error “%s” is explained to the user as: %s', (lastError, expected) =>
   expect(describeRuntimeProcessFailure(lastError)).toContain(expected),
 );

@@ -121,7 +121,7 @@ describe('connecting ChatGPT', () => {
 });
 
 describe('the ChatGPT credential store', () => {
-  it('can connect an account again if the file that marks the account as disconnected is damaged', async () => {
+  it('can reconnect an account even if the file that marks the account as disconnected is damaged', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');

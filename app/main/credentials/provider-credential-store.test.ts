@@ -136,7 +136,7 @@ describe('API keys', () => {
   });
 });
 
-it('a folder that an earlier version created for an account is renamed, and all other folders are kept', async () => {
+it("the files that an earlier version saved for an account are moved to the account's new folder", async () => {
   const { accountDir, checkpointRepositoryPath } = getAccountPaths(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });

@@ -184,7 +184,7 @@ it('the download of an agent program is repeated until its archive is correct', 
   expect(asked.filter((url) => url === '/claude.tgz')).toHaveLength(1);
 });
 
-it("only agent programs that the user hasn't installed are downloaded, and one older version is kept", async () => {
+it("only agent programs that the user hasn't installed are downloaded, and the previous version of each downloaded program is kept", async () => {
   const own = join(folder, 'lsof');
   const pins = [await publishProgram('claude', '2.0.1'), await publishProgram('codex', '0.9.0')];
   for (const [minor, age] of [

@@ -3,7 +3,7 @@ import { agentRepositories } from './repositories';
 
 type Create = typeof agentRepositories.create;
 
-it("an agent can't run GitHub CLI commands if the chat has no checkout", async () => {
+it("an agent can't run GitHub CLI commands in a chat that has no checkout", async () => {
   const shell = { application: { applicationFolder: '/application' } };
   const { tools } = agentRepositories.create(
     { shell, isPackagedApp: false } as Parameters<Create>[0],

@@ -137,7 +137,7 @@ describe('the end of a session', () => {
     expect(await manager.refreshAccessToken()).toMatchObject({ status: 'ok' });
   });
 
-  it('makes a pending refresh return no token', async () => {
+  it('discards the new access token if a token refresh was still running', async () => {
     const { manager, state, answers, onAccessTokenChanged } = createManager();
     answers.unshift(() => {
       manager.resetForSessionChange();

@@ -86,7 +86,7 @@ describe('a sign-in in the system browser', () => {
     await expect(callBack('?ticket=again')).rejects.toThrow();
   });
 
-  it('is not affected by an earlier attempt, even if that one is still starting', async () => {
+  it("can't be completed by the browser page of an earlier sign-in attempt", async () => {
     const { shell, started, onOAuthTicket, begin } = await setUp();
     await Promise.all([begin(), begin()]);
     expect(shell.opener.openedUrls).toHaveLength(1);

@@ -91,7 +91,7 @@ it('the install script opens the old application again if the disk is full', asy
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });
 
-it('an installation succeeds even if the process ID of its script cannot be stored', async () => {
+it("an update is installed even if the process ID of the installation script can't be saved", async () => {
   const { write } = journalStore;
   journalStore.write = async (journal) => {
     if (journal.helperPid) throw new Error('The disk is full.');
@@ -130,7 +130,7 @@ describe('an update installation', () => {
     ['its script is still running', 31, false, process.pid],
     ['its script has ended', 1, false, 2 ** 30],
   ])(
-    'counts as running if %s and the installation started %d minutes ago: %s',
+    'is considered to be still in progress (%s, started %d minutes ago): %s',
     async (_name, minutes, expected, helperPid) => {
       const helperScriptPath = join(mac.folder, 'install.sh');
       await writeFile(helperScriptPath, '');
@@ -146,7 +146,7 @@ describe('an update installation', () => {
     },
   );
 
-  it('keeps its files, while the files of earlier installations are deleted', async () => {
+  it('deletes the temporary files of earlier installations, but not those of the current installation', async () => {
     const folder = getUpdatesFolder(mac.folder);
     for (const name of ['mac-install-1', 'mac-install-2', 'archives']) {
       await mkdir(join(folder, name), { recursive: true });

@@ -46,7 +46,7 @@ async function documentIn(view: FakeView | undefined, url = view?.url ?? '') {
 }
 
 describe('a wireframe preview', () => {
-  it('replaces the document in the same view, and no longer serves the previous one', async () => {
+  it("shows a new document in the existing view, and makes the previous document's URL unavailable", async () => {
     expect(await open('one')).toEqual({
       success: true,
       contentHash: '7692c3ad3540bb803c020b3aee66cd8887123234ea0c6e7143c0add73ff431ed',
@@ -85,7 +85,7 @@ describe('a wireframe preview', () => {
     expect(responders).toEqual([]);
   });
 
-  it('shows the document that was requested last, even if it arrives first', async () => {
+  it('shows the document that was requested last, even if an earlier request is answered later', async () => {
     const answers = [begin(), begin()];
     responders[1]?.({ success: true, html: 'newer' });
     expect(await answers[1]).toMatchObject({ success: true });
@@ -94,7 +94,7 @@ describe('a wireframe preview', () => {
     expect(await documentIn(shown()[0])).toMatchObject({ body: 'newer' });
   });
 
-  it('has no view if it is closed while it is loading, or if the window loads another page', async () => {
+  it("isn't shown if the preview was closed while loading, or if the window loads another page", async () => {
     const answer = begin();
     await close();
     responders.shift()?.({ success: true, html: 'late' });

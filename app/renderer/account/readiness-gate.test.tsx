@@ -142,7 +142,7 @@ describe('the application', () => {
     await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
   });
 
-  it('sets the default preferences later if the cloud service was unavailable at the start', async () => {
+  it('saves the default preferences as soon as the cloud service is available if the service was unavailable at startup', async () => {
     let isAway = true;
     ({ sent, bridge } = stubCloudService(({ path, method }) => {
       if (isAway) throw new TypeError('Failed to fetch');

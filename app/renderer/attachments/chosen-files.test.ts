@@ -32,7 +32,7 @@ it('after a restart, restores pasted texts, and asks the user to choose files ag
   expect(after.list('new').map(({ status }) => status)).toEqual(['ready', 'ready']);
 });
 
-it('restores the files of a recalled message after a restart', async () => {
+it('after a restart, a queued message that the user has moved back into the message field still has its files', async () => {
   const attachment = {
     attachment_id: 'att-1',
     filename: 'plan.png',

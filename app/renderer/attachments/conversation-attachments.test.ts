@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload that is missing from a single response of the cloud service', async () => {
+  it("include a new upload even if the cloud service doesn't list the upload yet", async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);
@@ -90,7 +90,7 @@ describe('a reference to a file', () => {
     ['ready', 'att_gone', { reason: 'missing', displayName: 'Attachment unavailable' }],
     ['error', 'gone.txt', { reason: 'metadata_error', displayName: 'gone.txt' }],
   ] as const)(
-    'is resolved according to the state of the file list (state: %s, reference: %s)',
+    "is looked up by ID or name in the conversation's list of files (state of the list: %s, reference: %s)",
     (state, reference, expected) => {
       expect(resolveAttachment({ state, records }, reference)).toMatchObject(expected);
     },

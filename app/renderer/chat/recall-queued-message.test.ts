@@ -70,7 +70,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-it('restores the text and files of a queued message', async () => {
+it("moving a queued message back into the message field restores the message's text and files", async () => {
   expect(await recall()).toBe('Keep the drafts');
   expect(restored).toHaveLength(1);
   expect(record().read()).toBeNull();
@@ -82,7 +82,7 @@ it('leaves the message in the queue if the composer has no room for its files', 
   expect(cancelled).toBe(0);
 });
 
-it('leaves the message in the queue if the user closes the chat before the message is removed', async () => {
+it('a queued message stays in the queue if the user closes the chat while moving the message back into the message field', async () => {
   expect(await recall({ isGone: () => true })).toBeNull();
   expect(cancelled).toBe(0);
 });

@@ -46,7 +46,7 @@ it.each([
   },
 );
 
-it('prompts with a simulated answer are remembered after the application restarts', async () => {
+it('after a restart, the application still knows which prompts were answered without an AI', async () => {
   for (let count = 0; count <= 50; count++) promptsAnsweredWithoutAi.add(`prompt ${count}`);
   promptsAnsweredWithoutAi.delete('prompt 7');
   vi.resetModules();
@@ -59,7 +59,7 @@ it('prompts with a simulated answer are remembered after the application restart
   ]);
 });
 
-it('the chat offers to send a prompt to a newly connected AI provider if the prompt has only a simulated answer', () => {
+it('after the user has connected an AI provider, the chat offers to send a prompt again that was answered without an AI', () => {
   const handleRetryMessage = vi.fn();
   const session = (prompts: string[], asked = rehearsal) =>
     ({

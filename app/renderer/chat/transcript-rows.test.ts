@@ -141,7 +141,7 @@ it('FinishedCommands.take returns each finished command only once', () => {
   expect(take('processed', { 'at work': 'processed' })).toEqual([['at work', true]]);
 });
 
-it('shows a loading indicator for newer messages during a turn, unless an answer is visibly growing', () => {
+it('during a turn, the chat shows a loading indicator for newer messages unless an answer is being streamed', () => {
   const facts = {
     rows: [prompt('p')],
     stoppableCommandId: 'turn',
@@ -168,7 +168,7 @@ it('replacePermissionStatusText changes only the status of steps that wait for a
   expect(replacePermissionStatusText('', other)).toBe(other);
 });
 
-it('names the other computer on which the user is asked for a permission', async () => {
+it("if an agent is waiting for the user's permission on another computer, the chat names that computer", async () => {
   vi.stubGlobal('DesktopBridge', { getDeviceIdentity: async () => ({ device_id: 'laptop' }) });
   await loadDeviceIdentity(false);
   const on = (host_runtime: Conversation['host_runtime'], access_role = 'host') =>

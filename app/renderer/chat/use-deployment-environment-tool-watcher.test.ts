@@ -22,7 +22,7 @@ const answer = (...calls: [id: string, status: string, name?: string, summary?: 
     ],
   }) as unknown as TranscriptRow;
 
-it('reports each tool call once, but ignores those from before the chat was opened', () => {
+it('each change of a deployment by an agent is reported only once, and only if the chat is open at that time', () => {
   const heard = vi.fn();
   const { rerender } = renderHook(
     ({ chat, isLoaded, rows }) => useDeploymentEnvironmentToolWatcher(chat, isLoaded, rows, heard),

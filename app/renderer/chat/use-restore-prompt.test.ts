@@ -5,7 +5,7 @@ import { useRestorePromptToComposer } from './use-restore-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('restores the text of a prompt, and shows an error if its files could not be restored', async () => {
+it("restoring a prompt to the message field restores the text and shows an error if the prompt's files are lost", async () => {
   stubCloudService(() => createServiceResponse([]));
   const restoreDraft = vi.fn();
   const showError = vi.fn();

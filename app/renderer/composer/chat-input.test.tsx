@@ -154,7 +154,7 @@ it('shows why Enter doesn’t send the prompt while an attachment is uploading',
   expect(field().value).toBe('Read it');
 });
 
-it('accepts files only up to the limit, and none while the agent is waiting for an answer', () => {
+it("the message field rejects files beyond the maximum number, and all files while the agent is waiting for the user's answer", () => {
   const onFilesSelected = vi.fn(() => true);
   const { change } = composer({ onFilesSelected, attachments: attached(19) });
   drop(files(3));

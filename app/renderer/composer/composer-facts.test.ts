@@ -66,13 +66,13 @@ it.each([
   ['ArrowDown', {}, 'newer'],
   ['a', text, null],
 ] as const)(
-  'for the key %s in the situation %j, returns the action: %s',
+  'pressing %s in the message field in the situation %j triggers the action: %s',
   (keys, situation, action) => {
     expect(getComposerKeyAction(press(keys), factsOf(situation))).toBe(action);
   },
 );
 
-it('recalls a queued message if the prompt is empty and the user isn’t browsing earlier prompts', () => {
+it("the up arrow key moves a queued message back into the message field if the field is empty and the user isn't browsing earlier prompts", () => {
   const canRecall = true;
   expect(getComposerKeyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
   expect(getComposerKeyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');

@@ -37,7 +37,7 @@ it('lists the prompts of all chats, except those of deleted chats', () => {
 });
 
 it.each(['{', 'null'])(
-  'starts without any prompts if the stored history is invalid (%s)',
+  'the history of sent prompts is empty if the stored history is invalid (%s)',
   (stored) => {
     getUnsentTexts().write('sent', '', stored);
     expect(listSentTexts()).toEqual([]);

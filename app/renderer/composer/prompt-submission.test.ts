@@ -115,7 +115,7 @@ describe('a prompt submission', () => {
     },
   );
 
-  it('appends text that is typed after a waiting prompt to that prompt, as a new paragraph', async () => {
+  it('appends further text to the previous prompt if that prompt is still waiting to be sent', async () => {
     const { state, delivered, submit, settle } = createComposer();
     submit('one');
     state.attachments = [ATTACHMENT];

@@ -25,7 +25,7 @@ it('names a chat after the first line of its first prompt until it has a title',
   expect(sessionStorage).toHaveLength(0);
 });
 
-it('shortens the first line of a prompt if it is too long for a name', () => {
+it('a chat without a title shows the first line of the prompt, shortened to 160 characters', () => {
   rememberPromptPreview('c2', 'x'.repeat(161));
   rememberPromptPreview('c3', 'x'.repeat(160));
   const previews = ['c2', 'c3'].map((id) => renderHook(() => usePromptPreview(id, null)));

@@ -24,7 +24,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'when the chat page has loaded, sends the prompts typed in the meantime, or adds them to an existing draft: %o',
+  "prompts typed while a chat page is loading are sent afterwards, or added to the chat's draft if there is one: %o",
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
@@ -99,7 +99,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'when the user returns from the search to the open chat, sends the prompts typed there, or adds them to a draft: %o',
+  "prompts typed in the search dialog while the chosen chat is loading are sent to the chat, or added to the chat's draft if there is one: %o",
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
@@ -165,7 +165,7 @@ it('saves text that was typed for a chat if the user leaves before the chat page
   expect(kept.slice(2)).toEqual(['two: And another one']);
 });
 
-it('saves text that was typed while a chat page was loading if the page has no message field', async () => {
+it('text typed while a chat page is loading is saved if the loaded page has no message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
     <ChatPageTransition
@@ -342,7 +342,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
   }
 });
 
-it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
+it("restoring the focus to a chat's message field focuses the new chat's message field if the user has switched chats", async () => {
   const page = (session: string, until: Promise<void>) => (
     <ChatPageTransition
       chatSessionKey={session}
@@ -398,7 +398,7 @@ it('the message field of a chat gets the focus back if the user returns to this 
   expect(document.activeElement).toBe(field());
 });
 
-it('gives the first chat of a window the focus and the text that was typed before it appeared', async () => {
+it('the first chat in a window gets the focus, and the text that was typed while the chat was loading', async () => {
   let draw = () => {};
   const drawn = new Promise<void>((resolve) => {
     draw = resolve;

@@ -22,7 +22,7 @@ it.each([
   ['idea', 'unmerged changes will be kept: 1 commit in /c, on the branch idea.'],
   ['HEAD', 'unmerged changes will be kept: 1 commit in /c.'],
 ])(
-  'tells the user where unmerged commits of the branch %s will stay when a chat is removed',
+  'the confirmation for removing a chat says where unmerged commits on the branch %s will be kept',
   async (branch, place) => {
     const work = { success: true, branch, commitCount: 1, changedFileCount: 0 };
     vi.stubGlobal('DesktopBridge', { getUnmergedWork: async () => work });
@@ -30,7 +30,7 @@ it.each([
   },
 );
 
-it('tells the user that work on another computer stays there when a chat is removed', async () => {
+it('the confirmation for removing a chat that ran on another computer says that the other computer keeps any unmerged changes', async () => {
   const chat = await cloudApi.getConversation('c');
   const host_runtime = { device_id: 'desk', location: 'local' };
   const remote = { ...chat, host_runtime };

@@ -44,7 +44,7 @@ describe('the cached handoff status', () => {
     expect([known(0), known(1), known(2), known(256)]).toEqual([true, false, true, true]);
   });
 
-  it('still prevents a chat that was moved to the cloud from running on this computer if the service returns 404 for the chat', async () => {
+  it('prevents a chat that has moved to the cloud from running on this computer, even if the cloud service returns 404 for the chat', async () => {
     stubCloudService(() => createServiceResponse({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());

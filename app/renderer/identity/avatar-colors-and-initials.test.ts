@@ -21,7 +21,7 @@ it.each([
 // A text with the lowest possible 32-bit hash, -2³¹.
 const lowest = 'polygenelubricants';
 
-it('assigns the same color and gradient to the same text', () => {
+it('the same name always results in the same avatar color and project gradient', () => {
   expect(hashText('abc')).toBe(96354);
   expect(hashText(lowest)).toBe(2 ** 31);
   const looks = ['abc', '', lowest].map((seed) => [

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { chooseBannerTitleLayout, exceedsOneLine, unmeasuredTitle } from './banner-title-wrap';
 
-it('a banner whose title has wrapped keeps the layout for long titles until the banner becomes wider', () => {
+it('a banner whose title has wrapped returns to the single-line layout only after the banner has become wider', () => {
   let measured = 0;
   const banner = (width: number, wraps: boolean, title = 'Behind main') => ({
     width,

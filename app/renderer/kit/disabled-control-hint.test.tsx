@@ -21,7 +21,7 @@ const push = (disabledReason?: string) => (
 );
 const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
-it('a control isn’t created again when the reason why it is disabled appears or disappears', () => {
+it('the explanation of a disabled control appears and disappears without remounting the control', () => {
   const { rerender } = render(push());
   const button = screen.getByRole('button');
   const wrapper = button.parentElement;

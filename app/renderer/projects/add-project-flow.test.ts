@@ -38,7 +38,7 @@ const mockPickedFolder = (folder: Partial<PickedFolder>) =>
   session.pickFolder.mockResolvedValueOnce({ success: true, path: '/p', ...folder });
 const question = () => adding.question.getSnapshot();
 
-it('adding a folder as a project asks the user only about a missing git repository or development environment', async () => {
+it('when the user adds a folder as a project, the application offers to create a missing git repository and to set up the development environment', async () => {
   mockPickedFolder({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();

@@ -10,7 +10,7 @@ const kickoff = (conversationId: string) => ({
 
 beforeEach(() => localStorage.clear());
 
-it('keeps the setup prompt of each chat until exactly that prompt was sent', () => {
+it('a chat’s setup prompt stays saved until that prompt has been sent, even if another prompt is sent first', () => {
   saveSetupKickoff(kickoff('a'));
   saveSetupKickoff(kickoff('b'));
   expect(readSetupKickoff('a')).toEqual(kickoff('a'));

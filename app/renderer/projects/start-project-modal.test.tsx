@@ -54,7 +54,7 @@ it('the dialog for new projects enables the option “Your GitHub” as soon as 
   expect(status).toHaveBeenCalledTimes(3);
 });
 
-it('the name of a new project is prefilled only if the user has to change a name that is taken', async () => {
+it('if the name of a new project is already taken, the name field keeps that name for editing', async () => {
   const adding = new AddProjectFlow({} as ConstructorParameters<typeof AddProjectFlow>[0]);
   render(<AddProjectDialogs addProjectFlow={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;

@@ -34,7 +34,7 @@ function openPills() {
   };
 }
 
-it('restores the quotes of a failed prompt before those that were added later', () => {
+it('if sending a prompt fails, the quotes of the prompt return to the composer, in front of quotes that were added later', () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();

@@ -153,7 +153,7 @@ it('each new browser tab in the side panel has a page of its own, which is close
   expect(describeTabs()).toBe('new1* files');
 });
 
-it('the side panel gets a tab for each page that an agent opens, and loses it when the page closes', async () => {
+it('the side panel shows a tab for each page that an agent opens, until the page is closed', async () => {
   await tabs.create('browser');
   browsers.change('a', ['new1', 'beside']);
   expect(describeTabs()).toBe('new1* beside');

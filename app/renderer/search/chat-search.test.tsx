@@ -143,7 +143,7 @@ it('prompts that the user types in the search dialog while the selected chat is 
   ]);
 });
 
-it('removes chats and projects that are deleted while the search is open', async () => {
+it('the open search results no longer contain a chat or project to which the user has lost access', async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
       <ChatSearchModal open {...props} />

@@ -109,7 +109,7 @@ describe('AuthGate', () => {
     expect(screen.getByText('The application')).toBeDefined();
   });
 
-  it('keeps the window small while it switches between screens before the sign-in', async () => {
+  it('doesn’t resize the small sign-in window when the login page replaces the loading screen', async () => {
     await openWith({ ...SIGNED_OUT, status: 'unknown' });
     await act(() => vi.advanceTimersByTimeAsync(8000));
     await tell(SIGNED_OUT);

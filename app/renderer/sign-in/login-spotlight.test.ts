@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { calculateNextSpotlightFrame } from './login-spotlight';
 
-it('the spotlight on the sign-in page follows the pointer smoothly, and stops exactly there', () => {
+it('the spotlight effect on the sign-in page moves smoothly to the position of the mouse pointer', () => {
   const target = { x: 0.5, y: 0.44 };
   let motion = { position: { x: 1, y: 0 }, velocity: { x: 0, y: 0 }, isAtRest: false };
   let frames = 0;

@@ -23,7 +23,7 @@ it.each([
   ],
   ['with too little room below it moves up', [10, 600, 1200, 1400], [10, 260, 1200, 640]],
 ])(
-  'fitToScreen corrects the position and size of a restored window (a window %s)',
+  'fitToScreen moves and resizes a restored window to fit the screen: a window %s',
   (_case, before, after) => {
     const [x = 0, y = 0, width = 0, height = 0] = before;
     const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });

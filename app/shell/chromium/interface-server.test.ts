@@ -41,7 +41,7 @@ it.each([
   },
 );
 
-it('a page that is reloaded gets the current content of its files', async () => {
+it('reloading a page of the application’s interface loads the current content of the page’s files', async () => {
   const changing = join(folder, 'changing');
   const write = async (text: string) => {
     await writeFile(join(changing, 'index.html'), `<script src="/app.js"></script>${text}`);

@@ -11,7 +11,7 @@ it.each([
   ['in a separate folder', 'cache'],
   ['in the same folder as the cookies', 'config'],
 ])(
-  'removeOldCaches deletes the browser’s caches, but keeps the cookies (caches %s)',
+  'removeOldCaches deletes the browser’s caches, but not the cookies, if the caches are %s',
   async (_place, caches) => {
     const home = await mkdtemp(join(tmpdir(), 'caches-'));
     onTestFinished(() => removeFolderWithRetries(home));

@@ -36,7 +36,7 @@ it.runIf(process.platform !== 'win32').each([
 });
 
 it.runIf(process.platform !== 'win32')(
-  'removeStaleProfileLock keeps the lock of a browser that is running in another container',
+  'removeStaleProfileLock doesn’t delete the profile lock of a browser that is still running in another container',
   async () => {
     const profile = await mkdtemp(join(folder, 'profile-'));
     await symlink('other-container-12', join(profile, 'SingletonLock'));

@@ -48,7 +48,7 @@ it('a new window gets the requested size even if its page reports a different si
   expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
 });
 
-it('a window is not resized while its page still reports the previous size', async () => {
+it('a window isn’t resized again until its page has adapted to the previous resize', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(440, 160);
   await letBrowserAnswer();
   await frame.follow({ width: 1000, height: 613, screen });
@@ -57,7 +57,7 @@ it('a window is not resized while its page still reports the previous size', asy
   expect(bounds).toMatchObject({ width: 440, height: 247 });
 });
 
-it('a window that is too small gets exactly its minimum size, even if its page needs time to adapt', async () => {
+it('a window that the user makes too small is enlarged to exactly its minimum size', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 800, 600);

@@ -42,7 +42,7 @@ const png = (side: number) =>
     .png()
     .toBuffer();
 
-it('an icon file is decoded to its largest picture', async () => {
+it('decoding an icon file that contains several images returns the largest image', async () => {
   for (const file of [
     iconFile({ side: 2, content: bitmap(2) }, { side: 4, content: bitmap(4) }),
     iconFile({ side: 4, content: await png(4) }, { side: 2, content: bitmap(2) }),

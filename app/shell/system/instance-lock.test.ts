@@ -111,7 +111,7 @@ it('if the application was rebuilt while it is running, a second start explains 
   }
 });
 
-it('a second process finds the first one even if it uses a symbolic link to the user data folder', async () => {
+it('a second instance of the application detects the first instance, even if the user data folder is opened through a symbolic link', async () => {
   const link = join(folder, 'link');
   await symlink(folder, link);
   const first = start(folder);

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { tryToAcquireSocketLock } from './socket-lock';
 
 it.runIf(process.platform === 'linux')(
-  'a socket lock can be taken again only after its socket has been closed',
+  'tryToAcquireSocketLock succeeds only after the previous holder of the lock has closed the socket',
   async () => {
     const name = randomUUID().replaceAll('-', '');
     const claim = () => tryToAcquireSocketLock(name, (socket) => socket.destroy());

@@ -182,7 +182,7 @@ it.each([
 );
 
 it.runIf(process.platform === 'linux')(
-  "findProgramsRunByGitSettings throws an error if a settings file includes a path that isn't valid text",
+  "findProgramsRunByGitSettings throws an error if the git configuration includes a file whose path isn't valid UTF-8",
   async () => {
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });

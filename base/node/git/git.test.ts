@@ -295,7 +295,7 @@ describe('repositories', () => {
     expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
   });
 
-  it('reveal their current branch and its commit without running git, unless there is no branch or no commit', async () => {
+  it('report their current branch and its latest commit without running git', async () => {
     const commit = () =>
       git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
     const beside = join(folder, 'beside');

@@ -201,7 +201,7 @@ it('damaged remote-tracking branches are removed after a power cut, so that they
   expect(await git('fsck', '--no-dangling')).toBe('');
 });
 
-it('a checkout is checked for damage by a power cut only once after each start of the computer', async () => {
+it('a checkout is checked for power-cut damage only once after each restart of the computer', async () => {
   const index = await git('rev-parse', '--path-format=absolute', '--git-path', 'index');
   await commit('a.txt');
   await mendInNewProcess(chat);

@@ -56,7 +56,7 @@ it.each([
   },
 );
 
-it("findAppToPublish recognizes the folder of the built page by the page's title", async () => {
+it("findAppToPublish finds the build output by searching for a page with the same title as the project's index.html", async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
@@ -103,7 +103,7 @@ it.each([
   expect(await findAppToPublish(files, files)).toEqual({ script: command });
 });
 
-it('findWhatMakesProjectPublishable returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
+it('findWhatMakesProjectPublishable returns null (not publishable) for new SvelteKit and Hydrogen projects, which have no production server yet', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) =>
@@ -113,7 +113,7 @@ it('findWhatMakesProjectPublishable returns null for new SvelteKit and Hydrogen 
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 
-it('findWhatMakesProjectPublishable returns null for new Qwik projects, which have no server', async () => {
+it('findWhatMakesProjectPublishable returns null (not publishable) for new Qwik projects, which have no production server yet', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
   expect(await findWhatMakesProjectPublishable(createProjectWithManifest(starter))).toBe(null);
   expect(

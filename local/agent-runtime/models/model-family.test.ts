@@ -12,7 +12,7 @@ it.each([
   ['google/gemini-4-pro', false, true],
   ['some/text-model', false, false],
 ])(
-  'the name of the model %s shows whether the model sends progress messages (%s) and accepts pictures (%s)',
+  'the abilities of the AI model %s are derived from its name (sends progress messages: %s, accepts images: %s)',
   (name, progress, files) => {
     expect([
       doesModelSendSeparateProgressMessages(name),

@@ -32,7 +32,7 @@ describe('parseSimpleCommandsAsToolCalls', () => {
     ['use browser_open {"url": ', []],
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
-  ])('converts the commands in the prompt %j to tool calls', (prompt, expected) => {
+  ])('returns a tool call for each simple command in the prompt %j', (prompt, expected) => {
     expect(parseSimpleCommandsAsToolCalls(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );

@@ -2,7 +2,7 @@ import type { ModelMessage } from 'ai';
 import { expect, it } from 'vitest';
 import { addTextsTypedByUser, createModelWithoutAi } from './rehearsal-model';
 
-it('the built-in model without AI formats only the output of a command as a code block, and not the notes after the output', async () => {
+it('the built-in rule-based model formats the output of a command as a code block, but not the notes that follow the output', async () => {
   const call = { toolCallId: 'call', toolName: 'project_shell' };
   const output = {
     type: 'text' as const,

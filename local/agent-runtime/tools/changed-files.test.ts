@@ -96,7 +96,7 @@ it('the summary of a turn lists everything that its commands have changed, commi
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');
 });
 
-it('the summary of a turn does not list changes in the project folder, because they may be the user’s own', async () => {
+it('a turn’s summary of changed files omits changes in the project folder, because the user may have made these changes', async () => {
   const { folder, write } = await makeCheckout('shop');
   const changes = new ChangedFiles(STEP_TIMEOUT_MS);
   await changes.recordStateBeforeCommand(folder);

@@ -73,7 +73,7 @@ it('the model gets the description of a page again only if the page has changed'
   expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
 });
 
-it('the permission request for a click in the browser names the table row of the button', async () => {
+it('the permission request for clicking a button in a table on a web page says which table row contains the button', async () => {
   const button = { tag: 'button', description: 'Delete', locator_value: 'button' };
   const read = (elements: object[]) => ({
     $case: 'browserSnapshot',

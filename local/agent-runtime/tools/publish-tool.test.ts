@@ -53,7 +53,7 @@ async function publish(
   return { answer, announced, project, run: () => ({ id: runId }) };
 }
 
-it('an agent that publishes an app gets its address, or the reason why it was not published', async () => {
+it('an agent that publishes an app receives the app’s address, or the reason why publishing failed', async () => {
   const shop = await publish('Shop', createTestServerFiles('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];

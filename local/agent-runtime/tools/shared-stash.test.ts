@@ -74,7 +74,7 @@ it.each([
   expect(await modifiesSharedStash(command, chat)).toBe(false);
 });
 
-it('after a failed rebase in a chat, the chat’s autostash is moved out of the user’s stash list', async () => {
+it('after a failed rebase in a chat, the changes that git stashed for the rebase are moved out of the user’s stash list', async () => {
   const project = join(home, 'shop');
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);

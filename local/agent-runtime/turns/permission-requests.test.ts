@@ -60,7 +60,7 @@ it('choosing a permission mode revokes the chat’s permanent permissions, even 
   expect(permissions.listOpenQuestions()).toHaveLength(1);
 });
 
-it('a permanent permission is not remembered if the collaborator leaves just before the user answers', async () => {
+it('if a collaborator leaves just before the host grants them a permanent permission, the permission isn’t saved', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);

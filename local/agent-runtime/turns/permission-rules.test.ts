@@ -16,7 +16,7 @@ it.each([
   },
 );
 
-it('an agent needs permission to read signed-in pages only when it works for a collaborator', () => {
+it('an agent needs permission to read web pages on which the user is signed in only if a collaborator sent the prompt', () => {
   expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
   expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });

@@ -82,7 +82,7 @@ it('git gets credentials only for the project’s own repository, and only if a 
   expect(await userOf(REPOSITORY)).toBe('agent');
 });
 
-it('if the desktop refuses to give credentials, git’s settings stay unchanged', async () => {
+it('if the desktop application provides no credentials, git commands run without additional environment variables', async () => {
   const { repository, asked, connectAnew } = createTurnRepository(() => {
     throw new Error('No repository');
   });

@@ -34,7 +34,7 @@ it('text that the model writes before a tool call is displayed with the tool cal
   ]);
 });
 
-it('restarting a step of the model removes only the output of that step from the timeline', () => {
+it('when a failed model request is repeated, only the output of the failed attempt is removed from the timeline', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('First.');
   timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));

@@ -256,7 +256,7 @@ describe('conversation actor', () => {
       },
     ];
     it.each(cases)(
-      'continues, starts or ends the current turn ($behavior)',
+      'handles the current turn according to the turn’s progress: $behavior',
       ({ alive, reported, state, orders: expected }) => {
         const actor = conversation();
         actor.command('a');
@@ -274,7 +274,7 @@ describe('conversation actor', () => {
       },
     );
 
-    it('does not send a steering message again if the agent has already read it', () => {
+    it('doesn’t resend a message that the user sent during a turn if the agent has already read the message', () => {
       const actor = conversation();
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });

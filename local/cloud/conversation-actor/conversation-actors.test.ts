@@ -167,7 +167,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('return a steering message together with its turn when the history is loaded page by page', async () => {
+  it('return a message that was sent during a turn on the same page of the history as the turn', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('earlier'));
@@ -241,7 +241,7 @@ describe('conversation actors', () => {
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
-  it('retry a turn on behalf of the collaborator who last steered it, even if the host retries it', async () => {
+  it('if the host retries a turn, use the rights of the collaborator who sent the last message during the turn', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const repeated = async (user: string, turnId: string) => {
@@ -290,7 +290,7 @@ describe('conversation actors', () => {
     expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
   });
 
-  it('run a suggested prompt on behalf of the collaborator who received it, even if the host clicks it', async () => {
+  it('if the host clicks a prompt that was suggested to a collaborator, run the prompt with the collaborator’s rights', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const run = async (user: string, id: string, data?: Record<string, unknown>, content = id) => {

@@ -76,7 +76,7 @@ it('updates of an answer are sent less often if the prompt is very long, because
   ]);
 });
 
-it('subscribers receive every update of an answer if the updates are at least 150 ms apart', () => {
+it('subscribers receive each update of an answer separately if the updates are at least 150 ms apart', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 5; revision += 1) {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { markRunningStepsAsEnded } from './end-running-units';
 import { isWaitingForPermission } from './permission-requests';
 
-it('if a turn loses its runtime, its running steps are ended, and completed ones stay unchanged', () => {
+it('if the agent runtime disconnects during a turn, the unfinished steps of the turn are marked as failed', () => {
   const done = { tool_call_id: '1', status: 'completed' };
   const running = { tool_call_id: '2', status: 'running', status_text: 'Waiting for permission' };
   const block = (status: string, content: Record<string, unknown>) => ({

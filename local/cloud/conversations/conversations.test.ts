@@ -261,7 +261,7 @@ describe('a conversation', () => {
 });
 
 describe('a chat on another person’s computer', () => {
-  it('uses the worktree that was created on that computer, unless the chat has moved to another one', async () => {
+  it('uses the new worktree on that computer only if the chat hasn’t moved to a different computer in the meantime', async () => {
     const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
       id: string;
       checkout_binding_id: string;
@@ -369,7 +369,7 @@ describe('a person who is removed from a chat', () => {
     });
   });
 
-  it('cannot read the chat by repeating the request that created it', async () => {
+  it('gets a 404 response when repeating the request that created the chat', async () => {
     const { id: project_id } = await newProject('left', 0);
     await letGuestJoin(project_id);
     const make = (body: object) =>

@@ -229,7 +229,7 @@ it('if a turn is stopped, its subagents are stopped and their results are discar
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent works on behalf of the user who asked for it, and only readers of the chat can see it', async () => {
+it('a subagent has the rights of the user who requested the subagent, and is visible only to people who can read the chat', async () => {
   const run = await delegate();
   const child = `/chat/conversations/${run.child_conversation_id}`;
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
@@ -301,7 +301,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('results of subagents still arrive in the chat if the host has retried the prompt of a collaborator who has left', async () => {
+it('after the host has retried a prompt from a collaborator who has left, the results of subagents still arrive in the chat', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

@@ -84,7 +84,7 @@ it('a deployment that waits for environment variables doesn’t delay the deploy
   }
 });
 
-it('a placeholder for an environment variable must be replaced before a live app is deployed again', async () => {
+it('a new version of a live app is deployed only after the user has replaced placeholder values of environment variables', async () => {
   const shop = await open('Placeholder');
   const { cloud_run_uri, id } = await shop.until(
     await shop.publish(shop.commit(createGreeter('GREETING_KEY=one\n'))),
@@ -128,7 +128,7 @@ it.each([
   },
 );
 
-it('a published app receives the live URL if .env.example contains the URL of the development server', async () => {
+it('if .env.example contains the URL of the development server, the published app receives its public URL instead', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -243,7 +243,7 @@ it('adding a missing environment variable retries the failed deployment that req
   expect(await seen()).toBe('Newer given');
 });
 
-it('environment variables from a failed deployment are used by the next successful one', async () => {
+it('environment variables that were saved with a failed deployment take effect with the next successful deployment', async () => {
   const shop = await open('Failed build');
   const obstacle = join(shop.folder, '.git', 'obstacle');
   const files = {
@@ -302,7 +302,7 @@ it('during a deployment, a request that changes the environment variables again 
   await shop.until({ id: first }, 'live');
 });
 
-it('a new version keeps only the values of variables that it declares, and fails if there are too many variables', async () => {
+it('the value of an environment variable is deleted when a new version of the app no longer declares the variable', async () => {
   const shop = await open('Keys');
   const many = (sign: string) =>
     Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');

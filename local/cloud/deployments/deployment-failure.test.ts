@@ -110,7 +110,7 @@ it.each([
   ['node: .env: not found', 'The file .env is not published'],
   ["Error: ENOENT: no such file or directory, open '/etc/own'", null],
 ])(
-  'the user is told which file of the project is missing, if any, after the error: %s',
+  'the explanation of the deployment error %s names the missing file if the file belongs to the project',
   async (words, named) => {
     const folder = folderWith({});
     mkdirSync(join(folder, 'data'));

@@ -153,7 +153,7 @@ it('a project with a server cannot be published as static pages, but pages that 
   expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
-it('visitors get the pages of the latest build, even if there are older pages or a start script', async () => {
+it('a published app serves the latest build, even if the project contains older pages or a start script', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
@@ -182,7 +182,7 @@ it('visitors get the pages of the latest build, even if there are older pages or
   expect(await seen({ next }, { build: write('.output/server/index.mjs') })).toBe('Served');
 });
 
-it('submodules and Git LFS files are copied only from the user’s own folders', async () => {
+it('a published app includes the submodules and Git LFS files that are available on the user’s computer', async () => {
   const [page, part] = [await open('whole'), await open('part')];
   part.commit({ 'index.html': 'The part' });
   page.commit({ 'index.html': 'x' });
@@ -233,7 +233,7 @@ it('a user can’t publish files from another user’s project folder', async ()
   await shop.until(await shop.publish(commit), 'live');
 });
 
-it('other projects are built while an app is starting slowly', async () => {
+it('an app that starts slowly doesn’t delay the deployment of other projects', async () => {
   const [slow, quick] = [await open('late'), await open('quick')];
   const go = join(slow.folder, '..', `${slow.id}.go`);
   const server = `const { existsSync } = require('node:fs');

@@ -216,7 +216,7 @@ it('The check of the first page leaves no files behind', { timeout: 60_000 }, as
 });
 
 describe('Without a usable browser, the check of the first page', () => {
-  it('finds only errors and wrong redirects', async () => {
+  it('detects only HTTP errors and redirects to another site', async () => {
     vi.stubEnv(BROWSER_SETTING, '/nowhere');
     onTestFinished(() => void vi.unstubAllEnvs());
     await using alone = await prepare();

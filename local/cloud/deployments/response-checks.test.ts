@@ -133,7 +133,7 @@ describe('the proxy in front of a published app', () => {
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });
 
-  it('sends a generated response even if the address ends with the name of a private file', async () => {
+  it('allows a URL that ends with the name of a private file if the app generates the response', async () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 

@@ -33,7 +33,7 @@ it.each([
   await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('startAppVersion gives up on an app that accepts no connections only if the app is idle', async () => {
+it('startAppVersion waits for an app that accepts no connections as long as the app is still busy starting', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -93,7 +93,7 @@ it.each([
   ['“next dev” without a build', 'next dev', []],
   ['“next start” with a build', 'next start -H "$HOST"', ['BUILD_ID']],
 ])(
-  'the files of the last build determine whether a published Next.js app is restarted in development or production mode (%s)',
+  'a published Next.js app restarts in production mode only if a production build exists (%s)',
   async (_case, command, built) => {
     const folder = mkdtempSync(join(tmpdir(), 'next-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

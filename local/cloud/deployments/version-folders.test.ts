@@ -50,7 +50,7 @@ function filesIn(folder: string): Record<string, string> {
   );
 }
 
-it('the files that an app has stored in its code folder are kept when its version is deleted', async () => {
+it('when an old version of an app is deleted, the files that the app saved in its code folder are kept', async () => {
   const book = await open('Guest book');
   const versions = join(service.dataFolder, 'deployments');
   const aside = join(service.dataFolder, 'saved-files', book.id);

@@ -5,7 +5,7 @@ import { createWindowRequestTracker } from './window-requests';
 
 afterEach(() => vi.useRealTimers());
 
-it('the detector that waits for the application window to load ignores requests from Node.js programs', async () => {
+it('requests from Node.js programs don’t count as a sign that the application window has loaded', async () => {
   const requests: IncomingMessage[] = [];
   const server = createServer((request, response) => {
     requests.push(request);

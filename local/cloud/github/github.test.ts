@@ -142,7 +142,7 @@ it('the service gives credentials only for repositories that both the account an
   github.withheld.clear();
 });
 
-it('a project’s repository is opened by its current name after it was renamed', async () => {
+it('a project uses the new URL of its GitHub repository after the repository was renamed', async () => {
   const identity = {
     provider: 'github',
     provider_host: 'github.com',

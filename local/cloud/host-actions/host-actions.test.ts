@@ -90,7 +90,7 @@ async function connectAgain(user: string, runtimeId: string) {
   return { connection, subject: body.subject ?? '' };
 }
 
-it('a host action is forwarded to the host’s computer, and its response is returned', async () => {
+it('a collaborator’s request for an action on the host’s computer is forwarded to that computer', async () => {
   await start();
   const { connection, subject } = await connectDesktop('ann', 'desk');
   const heard: HostActionRequest[] = [];
@@ -143,7 +143,7 @@ it('a host action is forwarded to the host’s computer, and its response is ret
   expect(await execute('eve', 'git.status')).toBe(404);
 });
 
-it('a host action waits for a slow response as long as the host’s connection stays open', async () => {
+it('a request to the host’s computer waits for a slow response as long as that computer stays connected', async () => {
   await start();
   const desktop = await connectDesktop('ann', 'desk');
   const questions = desktop.connection.subscribe(desktop.subject)[Symbol.asyncIterator]();
@@ -170,7 +170,7 @@ it('a host action waits for a slow response as long as the host’s connection s
   });
 });
 
-it('the desktop application on one computer cannot subscribe to the requests for another computer', async () => {
+it('the desktop application can’t subscribe to requests that are meant for another computer', async () => {
   await start();
   const { subject } = await connectDesktop('ann', 'desk');
   const other = await connectDesktop('eve', 'laptop');
@@ -201,7 +201,7 @@ it('an action on the host’s computer waits while that computer is reconnecting
   expect(await early).toMatchObject({ outcome: answer.outcome });
 });
 
-it('without the message server, host actions fail with an explanation, and the rest of the service works', async () => {
+it('if the NATS message server is missing, requests to the host’s computer fail with an explanation', async () => {
   await start(() => Promise.reject(new MessageServerMissing()));
   await connectRuntime(service, 'ann', 'desk');
   expect(await issueCredentials('ann', 'desk')).toMatchObject({

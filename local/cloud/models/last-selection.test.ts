@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-it('automatic model selection uses a chat’s last model only for participants of the chat', async () => {
+it('automatic model selection considers the last model of a chat only if the user takes part in the chat', async () => {
   const host = await service.signIn('host');
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
   for (const model_id of ['openai_gpt_6_luna', 'anthropic_claude_sonnet_5_5']) {

@@ -89,7 +89,7 @@ describe('a project', () => {
     expect((await open(host, 'desk', 'shop')).id).not.toBe(first.id);
   });
 
-  it('is returned without a path to a computer that does not have the project’s folder', async () => {
+  it('is returned without a folder path to a computer that doesn’t have the project’s folder', async () => {
     const { id } = await open(host, 'laptop', 'paths', { repository: repository('ann/paths') });
     const read = (headers = {}, query = '?local_view=true') =>
       host.json<Project>('GET', `/projects/${id}${query}`, undefined, headers);
@@ -111,7 +111,7 @@ describe('a project', () => {
     );
   });
 
-  it('refuses a folder that belongs to another project', async () => {
+  it('can’t be linked to a folder that already belongs to another project', async () => {
     await open(host, 'laptop', 'taken');
     const { id } = await open(host, 'laptop', 'linking');
     const link = (folder: string) =>

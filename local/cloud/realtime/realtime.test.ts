@@ -66,7 +66,7 @@ describe('realtime channels', () => {
     await vi.waitFor(() => expect(seen).toEqual([1, 2, 3, 4]));
   });
 
-  it('report if more messages were missed than are stored', async () => {
+  it('tell a reconnecting client if some of the missed messages are no longer stored', async () => {
     const client = connect('ann');
     const { confirmations } = await watch(client, 'chat:user:ann');
     await breakConnection(client);
@@ -91,7 +91,7 @@ describe('realtime channels', () => {
     expect(await ended).toMatchObject({ code: 2000 });
   });
 
-  it('return the history of a channel with its position', async () => {
+  it('return a channel’s history together with the position of the latest message', async () => {
     const { subscription } = await watch(connect('ann'), 'chat:conversation:c1');
     for (const n of [1, 2, 3]) service.realtime.publish('chat:conversation:c1', { n });
     const history = await subscription.history({ limit: 2, reverse: true });

@@ -128,7 +128,7 @@ describe('signing in through the system browser', () => {
     expect((await fetch(login.url)).status).toBe(410);
   });
 
-  it('fails if no application is waiting for it any more', async () => {
+  it('fails if the application that started the sign-in is no longer waiting for the result', async () => {
     const login = await beginLogin(undefined, {}, 'http://127.0.0.1:1/auth/callback/a');
     const answer = await choose(login.url, 'host');
     expect(answer.status).toBe(410);
@@ -232,7 +232,7 @@ describe('a session', () => {
 describe('a page of the development server in a browser', () => {
   const origin = 'http://127.0.0.1:5174';
 
-  it('signs in with a URL fragment and stays signed in with a cookie', async () => {
+  it('receives the access token in the URL fragment, and stays signed in through a cookie', async () => {
     const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
     const development = await startCloudService({
       dataFolder,

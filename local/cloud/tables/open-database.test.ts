@@ -82,7 +82,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('no longer selects the model “Rehearsal (no AI)” for existing chats after an upgrade', () => {
+  it('is upgraded so that existing chats no longer use the model “Rehearsal (no AI)”', () => {
     const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);

@@ -168,9 +168,12 @@ it.each([
   ['https://127.0.0.1/01/a', 'vostrel'],
   ['https://elsewhere.test/a/b.git', 'github'],
   ['https://github.com/a/b/c.git', 'github'],
-])('createRepositoryGitCredentialHelper refuses the URL %s', async (canonicalUrl, provider) => {
-  await expect(start(undefined, { canonicalUrl, provider })).rejects.toThrow('unsupported');
-});
+])(
+  'createRepositoryGitCredentialHelper throws an error for the unsupported repository URL %s',
+  async (canonicalUrl, provider) => {
+    await expect(start(undefined, { canonicalUrl, provider })).rejects.toThrow('unsupported');
+  },
+);
 
 it('createRepositoryGitCredentialHelper refuses a program that other users can change', async () => {
   await chmod(helperProgramPath, 0o775);

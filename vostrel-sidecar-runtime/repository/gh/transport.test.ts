@@ -173,7 +173,7 @@ describe('parseGitHubCliResponse', () => {
   });
 });
 
-it('sweepExpiredGitHubCliContexts deletes only old private folders of gh', async () => {
+it('sweepExpiredGitHubCliContexts deletes only expired temporary folders that were created for the GitHub CLI', async () => {
   const made = async (name: string, mode: number, isOld: boolean) => {
     const path = join(folder, name);
     await mkdir(path, { mode });

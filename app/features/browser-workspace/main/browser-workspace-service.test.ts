@@ -102,7 +102,7 @@ describe('the browser workspace of a chat', () => {
     expect(getUrls(workspace ?? { tabs: [] })).toContain('https://unseen.example/');
   });
 
-  it('is replaced by that of another folder only after the user’s confirmation', async () => {
+  it("is replaced by the workspace of another project folder only after the user's confirmation", async () => {
     const { workspaceId } = await openPage('a', 'shop');
     const rebind = (expected: string) =>
       service.conversations.rebindConversationToProject({

@@ -84,7 +84,7 @@ describe("credentials for running an agent's actions on the user's computer", ()
     [{ runtimeId: 'r', generation: '2' }, 'stale runtime identity'],
     [{ runtimeId: 'r', subject: '' }, 'invalid authorization payload'],
   ])(
-    'are accepted only if they match the ID and generation of the current agent runtime: %j',
+    'are accepted only if they were issued for the agent runtime that is currently running: %j',
     (change, refusal) => {
       const credential = { credentials: 'x', subject: 's', generation: 2, servers: [], ...change };
       const check = () =>
@@ -160,7 +160,7 @@ it('ConnectionHealthMonitor reports only once that a connection has failed or it
 });
 
 describe('HostOperationQueue', () => {
-  it("runs a chat's operations one at a time, but responds to each by its deadline", async () => {
+  it("runs a chat's operations one at a time, and reports a timeout if an operation misses its deadline", async () => {
     vi.useFakeTimers();
     const queue = new HostOperationQueue();
     const steps: string[] = [];
@@ -293,7 +293,7 @@ describe('HostActionLink', () => {
     await expect(ask()).rejects.toThrow();
   });
 
-  it('runs other requests while it asks the host for permission, and stops asking when it is stopped', async () => {
+  it("handles other requests while a request is waiting for the user's permission", async () => {
     const answers: ((refusal: HostActionResponse | null) => void)[] = [];
     admit.mockImplementation(({ operationName }, signal) =>
       operationName === 'git.push'

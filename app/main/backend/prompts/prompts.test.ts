@@ -188,7 +188,7 @@ describe('the git context of a prompt', () => {
     service = new PromptContextService({ getConversation, gitContextService, now: () => now });
   });
 
-  it("comes from the conversation's saved git metadata if the user is a collaborator", async () => {
+  it("is based on the conversation's saved git metadata instead of a local checkout if the user is a collaborator", async () => {
     expect(await service.buildForSubmit('c')).toMatchObject({
       git_prompt_context: { freshness: 'fresh', staged: 0, updated_at: 'seen' },
     });

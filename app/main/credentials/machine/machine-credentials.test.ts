@@ -128,7 +128,7 @@ describe('Codex', () => {
     expect((await detect()).codex).toMatchObject({ valid: true, source: 'CODEX_HOME' });
   });
 
-  it('keeps the models of a connected ChatGPT account when a request fails', async () => {
+  it('still offers the known models of a connected ChatGPT account if updating the list of models fails', async () => {
     await connectChatGpt();
     const connected = { subscription_connected: true, discovery_account_id: 'chatgpt-1' };
     expect((await detect()).codex).toMatchObject({
@@ -178,7 +178,7 @@ it("simultaneous requests for the coding agents' sign-in status share a single c
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
 });
 
-it('the sign-in check starts Claude Code at most twice if Claude Code changes its settings file at every start', async () => {
+it("checking the sign-in to Claude Code starts the program at most twice, even if each start changes the program's settings file", async () => {
   const log = join(home, 'starts');
   await installClaude(
     `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,
@@ -196,7 +196,7 @@ it('the sign-in check starts Claude Code at most twice if Claude Code changes it
   expect(await starts()).toBe(2);
 });
 
-it("sign-ins are detected even if the result can't be saved", async () => {
+it("the check for AI accounts that are signed in on this computer succeeds even if the result can't be saved", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await writeFile(join(home, '.vostrel'), 'no folder');
   expect(await detect()).toMatchObject({ claude: { detected: false } });
@@ -212,7 +212,7 @@ it.each([
   ['failed', 3, 59, true],
   ['failed', 4, 61, false],
 ] as const)(
-  'a sign-in check with the model request status “%s” and %d failures can be reused after %d seconds: %s',
+  'the list of AI accounts can be reused (last request for models: %s, failed requests: %d, age of the list: %d seconds): %s',
   async (status, failures, age, isGood) => {
     await connectChatGpt();
     const detection = await detect();
@@ -222,7 +222,7 @@ it.each([
   },
 );
 
-it("detecting sign-ins fails while the agents' programs are still being installed", async () => {
+it("the environment variables for the agents' programs can't be read while these programs are still being installed", async () => {
   let finish = () => {};
   const setup = new Promise<void>((resolve) => {
     finish = resolve;

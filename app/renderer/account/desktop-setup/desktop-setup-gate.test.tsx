@@ -95,7 +95,7 @@ it.each([
   expect(shown()).toBe('Application, downloading');
 });
 
-it('ignores the response to a status request if a newer status event has arrived', async () => {
+it('the setup page ignores the response to a setup status request if a newer setup status has already arrived', async () => {
   let answer = (_status: DesktopSetupStatus) => {};
   service.bridge.answer(
     desktopSetupChannels.getStatus,

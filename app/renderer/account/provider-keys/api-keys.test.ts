@@ -28,7 +28,7 @@ it('clears the field after a key was saved, unless the user has typed another on
   expect(keys.getSnapshot().drafts.anthropic).toBe('third');
 });
 
-it('keeps a rejected key and its error message until the user types again', async () => {
+it('a rejected API key stays in its field, with an error message, until the user edits the key', async () => {
   save.mockRejectedValue(new Error('Anthropic: Unknown key.'));
   await keys.save('anthropic');
   expect(keys.getSnapshot()).toMatchObject({

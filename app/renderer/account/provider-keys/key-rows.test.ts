@@ -48,6 +48,6 @@ it.each([
   [' sk-ant-api03-a', 'anthropic'],
   ['sk-proj-a', 'openai'],
   ['sk-or-v1-a', null],
-])('recognizes that the key %s belongs to %s', (key, provider) => {
+])('the API key %s is recognized as a key for the provider %s', (key, provider) => {
   expect(guessApiKeyProvider(key)).toBe(provider);
 });

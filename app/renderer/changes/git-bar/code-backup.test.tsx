@@ -155,7 +155,7 @@ it.each<[string, Partial<CodeBackupInputs>, string, number]>([
   expect(screen.queryByRole('button')?.textContent).toBe(sync);
 });
 
-it('offers to open the GitHub settings until the user has signed in to GitHub', async () => {
+it("a “Connect GitHub” button opens the GitHub settings as long as the user isn't signed in to GitHub", async () => {
   const onOpenGitHubSettings = vi.fn();
   const { custodyProbe, wait } = await open({ onOpenGitHubSettings }, 'prompt-gh');
   screen.getByRole('button', { name: 'Connect GitHub' }).click();

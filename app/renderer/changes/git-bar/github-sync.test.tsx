@@ -125,7 +125,7 @@ it.each([
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
-it('asks the agent only once to resolve conflicts, even if “Continue without these commits” is clicked twice', async () => {
+it('clicking “Continue without these commits” twice asks the agent only once to resolve the conflicts', async () => {
   const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
   const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
   const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };

@@ -302,7 +302,7 @@ describe('a git action', () => {
     });
   });
 
-  it("offers to push the user's own commits too, and does so after the user has agreed", async () => {
+  it("asks for the user's consent before it pushes the user's own commits", async () => {
     const result = await renderActions(chat());
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
@@ -315,7 +315,7 @@ describe('a git action', () => {
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
   });
 
-  it("removes commits from the chat's branch if the user agrees and no agent is working", async () => {
+  it("if the user has undone commits on the main branch, asks the user before removing these commits from the chat's branch", async () => {
     const result = await renderActions(chat());
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  "%s (role: %s) sees %i notices about the host's permission while two slow git actions are running",
+  "while two slow git actions are running, %s (role: %s) sees %i messages about waiting for the host's permission",
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

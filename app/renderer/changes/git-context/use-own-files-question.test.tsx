@@ -33,7 +33,7 @@ it.each([
   ['Leave out', { names, takesAlong: false }],
   ['Cancel', null],
 ])(
-  "the question about including the user's own files in a commit returns the user's choice after a click on “%s”",
+  "the dialog about committing the user's own files returns the user's choice after a click on “%s”",
   async (label, said) => {
     const { heard } = ask();
     screen.getByText(
@@ -44,13 +44,13 @@ it.each([
   },
 );
 
-it("lists all of the user's own files, even if there are hundreds", () => {
+it("the dialog about committing the user's own files lists all of these files, even if there are hundreds", () => {
   const ownFiles = Array.from({ length: 300 }, (_, place) => `${place}.md`);
   ask({ ownFiles });
   screen.getByText((text) => text.includes(`: ${ownFiles.join(', ')}.`));
 });
 
-it("doesn't offer to leave the user's files out of a commit if the chat works in the project folder", async () => {
+it("the dialog about committing the user's own files has no “Leave out” button if the chat works in the project folder", async () => {
   const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);
   expect(screen.queryByRole('button', { name: 'Leave out' })).toBeNull();
@@ -58,7 +58,7 @@ it("doesn't offer to leave the user's files out of a commit if the chat works in
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(null));
 });
 
-it("lists files that both the user and the chat have changed, and the user's commits that will be pushed too", () => {
+it("the dialog about committing the user's own files also lists files that the agent has edited further, and the user's unpushed commits", () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
     /which only you have changed: logo\.png\. .* which you have never committed and .* moved: notes-mine\.md\. If you leave these files out/,

@@ -59,7 +59,7 @@ describe('the lists of changes', () => {
     expect(readList).toHaveBeenCalledOnce();
   });
 
-  it('always contain a file while it is being committed', async () => {
+  it('still contain a file while the file is being committed', async () => {
     const { write, git, source, listed } = await openCheckout();
     await git('checkout', '-qb', 'work');
     await write('a.txt', 'a\n');

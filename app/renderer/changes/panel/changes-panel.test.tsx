@@ -46,7 +46,7 @@ const worktree = (id: string, created_at: string) => ({
 const chat = (selected_id: string | null, ...items: object[]) =>
   ({ id: 'chat', metadata: { worktrees: { selected_id, items } } }) as unknown as Conversation;
 
-it('lists the checkouts of a chat, beginning with the one in which it works', () => {
+it('the changes panel lists the checkouts of a chat, beginning with the checkout that the chat is using', () => {
   const place = { projectPath: '/p', branch: 'main' };
   const shown = (conversation: Conversation | null) =>
     listChatCheckouts({ ...place, conversation }).map(({ id, label }) => `${id} ${label}`);
@@ -80,7 +80,7 @@ const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
   ...facts,
 });
 
-it('opens a change automatically if the changes panel lists no others', () => {
+it('the changes panel automatically opens a change if the panel lists no other changes', () => {
   const cases: [CheckoutState[], string | null][] = [
     [[state('local', { uncommitted: dirty })], 'local:uncommitted'],
     [[state('local', { committed: ahead })], 'local:committed'],
@@ -117,7 +117,7 @@ it("the changes panel hides commits that were already merged with the chat's pul
   expect(isListed('c').committed).not.toBeNull();
 });
 
-it("groups a chat's pull request with the checkout in which the chat works", () => {
+it("the changes panel shows a chat's own pull request together with the checkout that the chat is using", () => {
   const own = createLinkedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
   const other = createLinkedPullRequest('https://git.example/p/pulls/8');
   const states = [state('worktree:a', {}), state('worktree:b', { isActive: false })];
@@ -293,7 +293,7 @@ it('shows that a pull request is being created until the action has ended', asyn
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
-it("the changes panel closes the question about including the user's commits if the branch gets a new commit", async () => {
+it("the changes panel stops asking whether to include the user's commits if the branch gets a new commit", async () => {
   const { change, runGitAction, show } = await open();
   show();
   const atCommit = (localHeadSha: string) =>

@@ -196,7 +196,7 @@ it('offers no merge while GitHub blocks the merge, and checks regularly whether 
   expect(read).not.toHaveBeenCalled();
 });
 
-it("a collapsed pull request comment stays collapsed if the port in the pull request's URL changes", async () => {
+it("a collapsed pull request comment stays collapsed if the git server's port changes", async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { show } = open();

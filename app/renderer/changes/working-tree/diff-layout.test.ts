@@ -133,7 +133,7 @@ it('returns the selected text, even if its rows are not rendered', () => {
   expect(getSelectedText(after, [end(1, 0), end(2, 0)])).toBe('three');
 });
 
-it('counts the search results in all files, and calculates the position of the first one', () => {
+it('searching a diff counts the matches in all files, and finds the position of the first match', () => {
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
   const { count, first } = runWithoutPausing(findMatches(files, 'line'));
   expect(count).toBe(2);

@@ -125,7 +125,7 @@ describe('the diff of a checkout', () => {
     });
   });
 
-  it("contains an error as long as it can't be read", async () => {
+  it("is replaced by an error message while the diff can't be read", async () => {
     const { readDiff, begin } = await openCheckout('staged');
     readDiff.mockResolvedValueOnce({ success: false, error: 'No', code: 'NOT_A_REPO' });
     const { loader, shows } = begin();

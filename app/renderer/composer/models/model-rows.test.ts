@@ -86,7 +86,7 @@ it.each([
   expect(offered(facts, () => {})).toEqual(rows);
 });
 
-it('explains why models are unavailable if there are no settings to connect a provider', () => {
+it('the list of models asks for an API key if the application has no settings for connecting a provider', () => {
   expect(offered({})).toEqual([
     'OpenAI: ✓✗GPT (Add a OpenAI API key to use this model)',
     'Claude: ✗Opus (Add a Claude API key to use this model)',

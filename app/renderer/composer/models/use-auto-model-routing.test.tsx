@@ -172,7 +172,7 @@ it.each([
   else expect(await sending).toMatchObject(CHOICE);
 });
 
-it('checks this computer’s subscriptions again if the last check has expired, and then chooses a model', async () => {
+it("before a model is chosen automatically, this computer's AI subscriptions are checked again if the last check has expired", async () => {
   const answers = [refusal(409, 'subscription_check_expired'), CHOICE];
   const { auto, bridge } = openPage(AVAILABLE, () => answers.shift());
   const recheck = vi.fn(() => ({}) as never);

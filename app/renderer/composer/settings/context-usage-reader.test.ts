@@ -63,7 +63,7 @@ it('the requested context usage is ignored if a newer value arrives during the r
   expect(shown()).toBe(900);
 });
 
-it('reports that a refresh must be repeated if the service is unavailable, but not if it refuses the request', async () => {
+it("a refresh of the chat's token count must be repeated if the cloud service is unavailable, but not if the service refuses the request", async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let status = 503;
   stubCloudService(() => createServiceResponse({}, status));
@@ -73,7 +73,7 @@ it('reports that a refresh must be repeated if the service is unavailable, but n
   expect(await reader.refresh(MODEL)).toBe(true);
 });
 
-it('announces that messages were summarized, and keeps the last known number of tokens', () => {
+it('when earlier messages are summarized, the user is notified and the last known number of tokens is kept', () => {
   const { reader } = createReader();
   reader.applyUpdate({ estimate: tokens(1900), compacted: false, turnRevision: null });
   reader.applyUpdate({ estimate: tokens(10), compacted: true, turnRevision: 4 });

@@ -4,7 +4,7 @@ import { DraftStore } from './draft-store';
 const CHAT = 'p:c1';
 const NEW_CHAT = 'p:new-conversation';
 
-it('puts a rejected prompt back before the text that was written since', () => {
+it("a rejected prompt returns to the chat's draft, above the text that was typed in the meantime", () => {
   const drafts = new DraftStore('ada');
   const told = vi.fn();
   drafts.subscribe(told);

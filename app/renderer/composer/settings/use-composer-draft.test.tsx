@@ -50,7 +50,7 @@ it('moves the unsent text of a new chat to its conversation, and hides it from o
   expect(other.draft().currentComposerDraft).toBe('');
 });
 
-it('restores a prompt to its chat even if the project was still unknown when the prompt was sent', () => {
+it("an unsent prompt returns to its chat's draft, even if the chat's project hadn't been loaded when the user sent the prompt", () => {
   const { draft, page } = openPage('fay');
   page.rerender({ conversationId: 'c1', projectId: null });
   const sentFrom = draft();

@@ -151,7 +151,7 @@ describe('merging a prompt record from the cloud service', () => {
     expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
-  it('updates a prompt that is sent again, but only until the service has acknowledged it', () => {
+  it('accepts a changed prompt with the same ID only until the cloud service has acknowledged the prompt', () => {
     const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
     const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
     const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);
@@ -431,7 +431,7 @@ describe('the queue of prompts', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains an interrupting prompt only if another prompt is already about to interrupt the agent', () => {
+  it('shows a prompt that will interrupt the agent only if that prompt has to wait for another interruption', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);
@@ -450,7 +450,7 @@ describe('the queue of prompts', () => {
     ]);
   });
 
-  it('marks a prompt as being sent to the running turn until the service refuses it', () => {
+  it('marks a prompt that is being added to the running turn, and removes the mark if the service refuses the prompt', () => {
     const refused = (actor_sequence: number, revision: number) =>
       frame(
         revision,

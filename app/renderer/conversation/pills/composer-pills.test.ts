@@ -94,7 +94,7 @@ describe('an annotation on a page', () => {
     );
   });
 
-  it('keeps its comment if a longer comment does not fit', () => {
+  it("keeps its comment if a longer comment would exceed the maximum size of the prompt's quotes and annotations", () => {
     const pills = [quoteOf(8000), quoteOf(8000), quoteOf(7000), mark('a')];
     expect(changeAnnotationComment(held(pills), 'a', 'x'.repeat(1500))).toBeNull();
     expect(last(changeAnnotationComment(held(pills), 'a', 'Here'))).toMatchObject({

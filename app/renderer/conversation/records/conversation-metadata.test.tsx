@@ -112,7 +112,7 @@ describe('renaming a conversation', () => {
 });
 
 describe('the cached conversation', () => {
-  it('ignores delayed updates that began before the conversation was removed from the cache and added again', () => {
+  it('ignores delayed updates that began before the conversation was removed from the cache', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');

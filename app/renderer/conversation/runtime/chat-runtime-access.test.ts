@@ -10,7 +10,7 @@ import {
 beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
-it('distinguishes a lost connection from an unavailable host during a turn', () => {
+it('during a turn, a lost connection and an unavailable host computer are reported as different problems', () => {
   const turn = (place: RuntimeAccessOverrides, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
       placement: createConversationRuntimeAccess(place),

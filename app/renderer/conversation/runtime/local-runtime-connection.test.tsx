@@ -119,7 +119,7 @@ it('lets the user try again if the agent runtime does not respond to a restart',
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('after a minute without an open chat, the offer to restart the agent runtime appears with the initial delay again', async () => {
+it('the delay before the chat offers to restart the agent runtime begins again if no chat has been open for a minute', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);
@@ -148,7 +148,7 @@ it('shows the last status of the agent runtime in the next chat if it is at most
   expect(openChat(session).result.current.status).toBe('starting');
 });
 
-it('reports that the window is offline, and reads the status again when it is back online', async () => {
+it('the agent runtime is shown as offline while the computer has no network connection, and is checked again afterwards', async () => {
   const { result } = openChat(newSession());
   await pass(0);
   const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);

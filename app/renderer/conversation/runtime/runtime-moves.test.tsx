@@ -75,7 +75,7 @@ it.each([
   },
 );
 
-it('asks for confirmation before a chat leaves the cloud, and keeps the dialog open if that fails', async () => {
+it('the dialog for moving a chat from the cloud to this computer stays open if the move fails', async () => {
   const onClose = vi.fn();
   const confirm = vi.fn().mockRejectedValueOnce(new Error('')).mockResolvedValueOnce(undefined);
   render(<RuntimeMoveQuestion request={{ direction: 'local', confirm }} onClose={onClose} />);

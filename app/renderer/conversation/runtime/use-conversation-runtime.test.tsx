@@ -58,7 +58,7 @@ async function openChat(answer: () => unknown) {
   return { result, heard: reported, active };
 }
 
-it('refreshes the status of the host, and reports changes only for the open chat', async () => {
+it("a change of the host computer's status is reported only for the open chat", async () => {
   let answer: unknown = shared('c', 'connected');
   const { result, heard, active } = await openChat(() => answer);
   await act(() => result.current.reloadRuntimeContext());

@@ -52,7 +52,7 @@ it('an unsent prompt is saved in the same write that removes its draft', async (
   expect(Object.keys(saved)).toEqual([`leaving/${draft.commandId}:c1`]);
 });
 
-it('an unsent prompt returns to its draft if it has no conversation or its files are lost', () => {
+it('after a restart, an unsent prompt becomes a draft again if its chat was never created or its files are lost', () => {
   getUnsentTexts('bob').write('draft', 'chat:c1', 'And more');
   leave('bob', 'c1', [file]);
   leave('bob', null);

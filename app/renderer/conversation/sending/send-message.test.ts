@@ -124,7 +124,7 @@ it.each<[string, Conversation, string]>([
   },
 );
 
-it("sending a message throws the original error if the chat hasn't moved to the cloud", async () => {
+it('if sending a message fails, the original error is thrown unless the chat has moved to the cloud', async () => {
   fresh = hostedHere;
   for (const code of ['conversation_active_in_cloud', 'ECONNRESET']) {
     const failure = Object.assign(new Error('No.'), { code });

@@ -67,7 +67,7 @@ it('tells the agent which environment variables were provided as soon as a promp
   ]);
 });
 
-it('keeps the names of provided environment variables until the agent has received them', async () => {
+it('the names of environment variables that the user has provided are kept until the agent has been notified', async () => {
   resumptions = [{ requestId: 'r1', written: ['A'], skipped: [] }];
   send.mockRejectedValue(new Error('offline'));
   open();

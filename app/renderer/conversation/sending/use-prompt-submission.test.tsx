@@ -201,7 +201,7 @@ describe('a prompt that is about to be sent', () => {
   });
 });
 
-it('the files of a rejected prompt stay attached to the prompt and are removed from the composer', async () => {
+it('the files of a rejected prompt stay attached to that prompt instead of returning to the message field', async () => {
   const file = {
     _localId: '1',
     attachment_id: 'att-1',
@@ -375,7 +375,7 @@ describe('sending a prompt after the project folder was registered with a new ID
     ]);
   });
 
-  it('creates a new chat with the new ID', async () => {
+  it("assigns a new chat to the project folder's new ID", async () => {
     const { submit } = openPage({ inputs, opened: null });
     expect(await submit()).toBe('sent');
     expect(service.lines()).toEqual([REGISTER, 'POST /chat/conversations']);
@@ -409,7 +409,7 @@ describe('stopping a prompt while it is being sent', () => {
   it.each([
     ['at once', true],
     ['after the actor has refused it', false],
-  ])('returns the prompt to its draft %s, and never runs it', async (_, canBeAsked) => {
+  ])('turns the prompt back into a draft %s, and never runs the prompt', async (_, canBeAsked) => {
     const { actor, screen, thread, operations, submit } = openPage({ fates: ['held up'] });
     actor.canBeAsked = canBeAsked;
     const sending = submit();
@@ -484,7 +484,7 @@ it.each([
   ['ada', ['plan.pdf', 'mark.png'], 2],
   ['colin', ['plan.pdf'], 0],
 ])(
-  "editing a prompt keeps quotes and screenshots only for the prompt's author (editor: ada, author: %s, remaining files: %j)",
+  "editing a prompt keeps its quotes and screenshots only if the user is the prompt's author (user: ada, author: %s, remaining files: %j)",
   async (author_id, files, quotes) => {
     const { screen, thread, operations } = openPage();
     const rect = { x: 0, y: 0, width: 9, height: 9 };
@@ -648,7 +648,7 @@ describe('sending a prompt again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('submits the message about provided environment variables only once', async () => {
+  it('tells the agent only once that the user has provided environment variables', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

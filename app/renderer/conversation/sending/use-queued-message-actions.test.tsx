@@ -81,7 +81,7 @@ it('sends queued prompts to the running turn one after the other', async () => {
   expect(sent.map(({ content }) => content)).toEqual(['Prompt b', 'Prompt c']);
 });
 
-it('leaves a prompt in the queue if the running turn has ended or the service refuses to add the prompt', async () => {
+it("a queued prompt stays in the queue if the prompt can't be added to the running turn", async () => {
   const late = openQueue();
   late.rerender({ isReady: false });
   await act(async () => late.result.current.handleQueuedSteer(queued('b')));

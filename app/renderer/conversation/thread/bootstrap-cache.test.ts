@@ -162,7 +162,7 @@ describe('caching the state of an open chat', () => {
     expect(cache.get('c1')).toBeNull();
   });
 
-  it('keeps a newer cached state unless the older state comes directly from the cloud service', () => {
+  it("doesn't replace a newer state with an older one, unless the older state comes directly from the cloud service", () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     publish(projection(7, [turn('a', 1)]));

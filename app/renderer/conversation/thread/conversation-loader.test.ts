@@ -85,7 +85,7 @@ describe('opening a conversation', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('uses turns that were loaded while the page was being rendered', async () => {
+  it('immediately shows turns that were loaded in advance', async () => {
     answer = () => projection(1, [turn('a', 1)]);
     await getConversationBootstrapCache(client).preload('c1');
     open();
@@ -176,7 +176,7 @@ describe('receiving realtime updates of a conversation', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it('pauses between requests while the service does not have the announced revision yet', async () => {
+  it('waits between requests as long as the cloud service returns an older revision than it has announced', async () => {
     await openAt1();
     loader.receiveProjection(frame(3, [turn('b', 2)]));
     await settle(2000);
@@ -186,7 +186,7 @@ describe('receiving realtime updates of a conversation', () => {
     expect(heldRevision()).toBe(3);
   });
 
-  it("marks updates as live only after the conversation's history was loaded", async () => {
+  it("treats updates as new activity only after the conversation's history was loaded", async () => {
     answer = () => projection(1, []);
     open();
     loader.receiveProjection(frame(1, []));
@@ -241,7 +241,7 @@ it('combines all reloads that are requested during a running one into a single r
   expect([heldRevision(), waiting.length]).toEqual([3, 2]);
 });
 
-it('reads older turns only once, starting from the oldest known one', async () => {
+it('loading older turns requests only the turns before the oldest loaded turn, and requests them only once', async () => {
   const waiting = command('waiting');
   answer = () => projection(5, [turn('d', 4), turn('c', 3)], { has_more: true });
   open();

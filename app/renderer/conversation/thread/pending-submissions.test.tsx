@@ -83,7 +83,7 @@ describe('a submitted prompt', () => {
     ]);
   });
 
-  it('is shown as failed at the time when it was sent', () => {
+  it('shows the original sending time if the submission has failed', () => {
     cache.settlePending('c1', 'a', FAILED);
     const opened = createConversationThread('c1', null, pending(), () => {}).readState();
     expect(opened.commandsById.get('a')).toMatchObject({

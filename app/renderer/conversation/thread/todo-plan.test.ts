@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it("has the same revision key as in the list of the chat's plans", () => {
+  it("has the same revision key as the matching entry in the list of the chat's plans", () => {
     expect(getTodoListRevisionIds(conversationOf([[OPEN]]))).toEqual([
       shown([[OPEN]])?.revisionKey,
     ]);

@@ -131,7 +131,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
 });
 
-it('a plan is marked as live if the plan arrives while the chat is open', async () => {
+it('a plan that arrives while the chat is open is marked as new', async () => {
   const planOf = (revision: number) => ({
     type: 'timeline_block',
     data: { block_id: 'plan', kind: 'todo_list', order: 1, revision, data: { items: [{}] } },

@@ -31,7 +31,7 @@ it.each([
   ['-5', 272],
   ['wide', 272],
   [null, 272],
-])('changes the stored sidebar width %s to %d', (stored, width) => {
+])('a stored sidebar width of %s is corrected to %d pixels', (stored, width) => {
   if (stored !== null) localStorage.setItem('vostrel.sidebar.width.v3', stored);
   expect(open().width()).toBe(`${width}px`);
   expect(localStorage.getItem('vostrel.sidebar.width.v3')).toBe(String(width));

@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'KeepMountedPage forces a new layout only if the browser still hides a page that should be visible again (visible: %s)',
+  'KeepMountedPage recalculates the layout only if the browser still hides a page that is shown again (visible in the browser: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

@@ -50,7 +50,7 @@ it.each([
   },
 );
 
-it('discards an action that could still be undone when the user signs out', async () => {
+it('an action that the user could still undo is canceled when the user signs out', async () => {
   const { unmount } = render(window_);
   await schedule();
   await pass(500);

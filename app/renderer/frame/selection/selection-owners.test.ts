@@ -132,7 +132,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('– – /');
   });
 
-  it('starts a chat in the selected project while the project of the open chat is unknown', () => {
+  it("creates a new chat in the selected project if the open chat's project isn't known yet", () => {
     const actions = start();
     actions.selectProject(a);
     navigateTo('/chat/in-a');
@@ -155,7 +155,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('a in-b /chat/in-b');
   });
 
-  it("goes back to a project's new chat without reusing the draft of another project", async () => {
+  it("going back to a project's page for new chats doesn't show another project's draft", async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -244,7 +244,7 @@ describe('the open chat', () => {
     expect(readCachedConversation(client, 'in-a')).toBeNull();
   });
 
-  it('is archived after the undo period, and stays open with an alert if that fails', async () => {
+  it('is archived when the time for undoing has passed, and stays open if archiving fails', async () => {
     let answer: () => unknown = () => createServiceResponse({ detail: 'Not now' }, 409);
     stubCloudService(() => answer());
     const messages: ActionSnackbarDetail[] = [];
@@ -330,7 +330,7 @@ describe('the application window', () => {
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
   });
 
-  it('keeps the draft of a deleted chat only for collaborators, and moves it to a new chat', async () => {
+  it('moves the draft of a chat to a new chat if a collaborator loses access to the chat', async () => {
     stubCloudService(({ path }: SentRequest) =>
       createServiceResponse({}, path.includes('/late') ? 404 : 200),
     );

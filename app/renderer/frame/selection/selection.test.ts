@@ -199,7 +199,7 @@ describe('when the list of projects changes', () => {
       'home – c1 conversation:c1 –',
     ],
   ])(
-    'the window keeps or replaces the selected project and chat: %s',
+    'the window selects another project only if the selected project is no longer in the list: %s',
     (_, selection, projects, open, expected) => {
       const step = getSelectionAfterProjectListChange(
         selection,

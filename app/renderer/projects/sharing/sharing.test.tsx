@@ -149,7 +149,7 @@ it('shares by email, keeps invalid addresses in the field, and shows which invit
   await screen.findByText('Project member');
 });
 
-it('lists a collaborator with an allowed email address only once, and revokes access by removing that address', async () => {
+it('a collaborator who was invited by email appears only once in the list of people with access to a chat', async () => {
   vi.spyOn(cloudApi, 'createOrGetShareLink').mockResolvedValue({ invite_url: 'https://x/i' });
   const active = { status: 'active' };
   vi.spyOn(cloudApi, 'getCollaborationState').mockResolvedValue({

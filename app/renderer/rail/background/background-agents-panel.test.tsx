@@ -118,7 +118,7 @@ it('the panel for agents receives a background task’s output only while the ta
   ]);
 });
 
-it('the panel for agents says where to find background commands if the chat works on another computer', async () => {
+it('if a chat runs on another computer, the agents panel says that background commands appear only on that computer', async () => {
   tasks.enter('chat', null);
   show([], NO_MODELS, true);
   await screen.findByText(/Background commands only appear on the computer where this chat runs/);

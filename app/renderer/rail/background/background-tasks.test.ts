@@ -45,7 +45,7 @@ it('only the end of a background task’s very long output is kept', () => {
   expect(log?.at(-1)).toBe('8');
 });
 
-it('after a restart of the agent runtime, lost tasks count as stopped, and removed ones don’t reappear', () => {
+it('after a restart of the agent runtime, background tasks that the runtime no longer lists are shown as stopped', () => {
   const build = createTaskSummary('build', { startedAt: '2026-01-01T09:00:00Z' });
   const done = createTaskSummary('done', { status: 'completed' });
   const both: BackgroundTaskAction = { type: 'listed', tasks: [server, build, done] };

@@ -24,7 +24,7 @@ it.each([
     null,
   ],
 ])(
-  'after another user has changed %s, the user’s new title is saved, unless it would overwrite another title',
+  'if another user changes %s while the user is editing a task’s title, the edit conflicts only with a different title',
   (_, saved, patch, overtaken) => {
     const edit = setEditedText(
       setEditedText({}, before, 'title', 'Read a'),

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { PreviewRevisionClaims } from './preview-revision-claims';
 
-it('a request to show the browser is carried out only once, and again only if it has failed', () => {
+it('a request to show the browser is carried out again only if the first attempt has failed', () => {
   const claims = new PreviewRevisionClaims();
   const claim = (revision: number | undefined) => claims.claim('w', 'browser', revision);
   expect([claim(undefined), claim(0), claim(3), claim(3), claim(2)]).toEqual([

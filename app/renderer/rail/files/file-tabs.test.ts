@@ -52,7 +52,7 @@ describe('creating a file tab', () => {
     ['guide.md#setup', undefined, 'guide.md', 'setup'],
     ['guide:12', 'top', 'guide:12', 'top'],
   ])(
-    'for the link %s and the hash %s results in the path %s and the hash %s',
+    'converts the link %s with the URL fragment %s to the path %s and the fragment %s',
     (link, given, path, hash) =>
       expect(createMarkdownTab('/p', link, given)).toMatchObject({ path, hash }),
   );
@@ -62,8 +62,10 @@ describe('creating a file tab', () => {
     ['Dockerfile', 'L3', { line: 3 }],
     ['logo.png', 'L3', undefined],
     ['Dockerfile', 'top', undefined],
-  ])('for the linked file %s and the hash %s selects the line %j', (path, hash, target) =>
-    expect(Object(createLinkedFileTab('/p', path, hash)).target).toEqual(target),
+  ])(
+    'selects the following position for a link to %s with the URL fragment %s: %j',
+    (path, hash, target) =>
+      expect(Object(createLinkedFileTab('/p', path, hash)).target).toEqual(target),
   );
 
   it('for a wireframe ignores a line number at the end of the path', () => {
@@ -118,7 +120,7 @@ describe('the list of open files', () => {
   });
 });
 
-it('the check for missing files closes their tabs, but keeps the tabs of files that can’t be read', async () => {
+it('the tabs of deleted files are closed, but the tabs of files that temporarily can’t be read stay open', async () => {
   const failures: Record<string, object> = {
     '/p/gone.ts': { code: 'ENOENT' },
     '/p/late.ts': { code: 'ETIMEDOUT', retryable: true },

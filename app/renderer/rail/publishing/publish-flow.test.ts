@@ -51,7 +51,7 @@ it('nothing is published if the user cancels the confirmation or opens another p
   expect(send).not.toHaveBeenCalled();
 });
 
-it('the question before publishing names the files to be committed, merged and lost', async () => {
+it('the confirmation before publishing lists the files and commits that publishing affects', async () => {
   const { flow, confirm, reveal, look, listSaved } = open();
   look.mockRejectedValueOnce(new Error('This project has no page.'));
   await flow.publish();

@@ -106,7 +106,7 @@ it('the panel for publishing shows the steps of a project’s first deployment',
   await screen.findByRole('list', { name: /^Publish stages for r1/ });
 });
 
-it('an agent can repair the folder that couldn’t be published, even if another chat is on screen', async () => {
+it('“Fix with Agent” repairs the folder that couldn’t be published, even if a chat with another folder is open', async () => {
   const { deployments, flow, send, repair } = await show();
   const place = {
     projectId: 'p1',

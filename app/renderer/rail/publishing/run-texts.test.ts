@@ -63,7 +63,7 @@ it.each([
     'This version has no active publish to unpublish.',
   ],
 ])(
-  'a deployment with the state %j, during the activity %j, has the status "%s" and the action "%s"',
+  'for the deployment %j and the panel state %j, the status text is "%s" and the button is "%s"',
   (fields, context, status, label, refusal) => {
     const run = runOf(fields);
     expect(deploymentStatusText(run)).toBe(status);

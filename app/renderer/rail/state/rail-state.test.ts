@@ -88,7 +88,7 @@ describe('the reducer of the side panel', () => {
   );
 });
 
-it('after a restart, the project of the last open chat is known before the chat has loaded', () => {
+it('after a restart, the side panel remembers which project the last open chat belongs to', () => {
   const entries = new Map<string, string>();
   const storage = {
     getItem: (name: string) => entries.get(name) ?? null,

@@ -82,7 +82,7 @@ describe('cloudApi.listArchivedConversations', () => {
     expect(found).toHaveLength(250);
   });
 
-  it('suggests a retry if some chats have disappeared while loading', async () => {
+  it('throws an error that suggests a retry if the list changes while its pages are loading', async () => {
     stubCloudService(({ path }) => page(path, 100, 150));
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow(
       'Archived chats changed while loading. Please try again.',

@@ -95,7 +95,7 @@ describe('resolveCloudPreviewLink', () => {
     expect(resolveCloudPreviewLink(null, link)).toBeNull();
   });
 
-  it('still finds the preview after it was registered twice, or another one was removed', () => {
+  it('finds a preview that was registered twice', () => {
     registerCloudPreview('c', ENTRY);
     const revision = getCloudPreviewListVersion();
     registerCloudPreview('c', { ...ENTRY });

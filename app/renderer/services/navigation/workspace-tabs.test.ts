@@ -136,7 +136,7 @@ it('writeWorkspaceTabs keeps saved tabs whose projects could not be loaded, at t
   });
 });
 
-it('at startup, the last selected project opens, or else the one of the active tab, or the last updated one', () => {
+it('if the last selected project no longer exists at startup, the project of the active tab opens', () => {
   const projects = [
     { id: 'a', updated_at: '2024-02-01' },
     { id: 'b', updated_at: '2024-03-01' },

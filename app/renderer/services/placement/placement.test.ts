@@ -130,7 +130,7 @@ it.each([
   ['host', 'ada', 'other', false],
   ['host', 'ada', null, false],
 ])(
-  'a turn can be stopped through the local agent runtime only if this runtime runs the turn for the chat’s host (role: %s, chat owner: %s, runtime: %s, allowed: %s)',
+  'the user can stop a turn through the local agent runtime only if the user hosts the chat on this computer (role: %s, chat owner: %s, runtime: %s, allowed: %s)',
   (accessRole, owner, session, expected) => {
     const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
     const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });
@@ -142,9 +142,12 @@ it.each([
   [{ host_runtime: { workspace_path: '/host' } }, '/host'],
   [{ metadata: { git: { resolved_project_path: ' ', worktree_path: '/tree' } } }, '/tree'],
   [{}, '/project'],
-])('conversationWorkspacePath returns the folder of a chat with %j', (facts, path) => {
-  expect(conversationWorkspacePath(conversation(facts), { path: '/project' })).toBe(path);
-});
+])(
+  'conversationWorkspacePath returns the folder in which a chat with the fields %j works',
+  (facts, path) => {
+    expect(conversationWorkspacePath(conversation(facts), { path: '/project' })).toBe(path);
+  },
+);
 
 describe('resolveProjectSurface', () => {
   const previous = resolveProjectSurface({
@@ -217,7 +220,7 @@ it.each([
   },
 );
 
-it('a project that was stored by writeProjectQuery isn’t overwritten by an earlier request', async () => {
+it('a project that writeProjectQuery has stored in the cache isn’t overwritten by the delayed response to an earlier request', async () => {
   const client = new QueryClient();
   const project = (name: string) => normalizeProject({ id: 'p', name });
   let answer = (_project: object) => {};

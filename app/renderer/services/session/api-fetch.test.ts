@@ -46,17 +46,14 @@ describe('apiFetch', () => {
     ['/projects?local_view=true', 'http://localhost:8000/projects?local_view=true', 'device-1'],
     ['/chat/other', 'http://localhost:8000/chat/other', null],
     ['https://files.example/a', 'https://files.example/a', null],
-  ])(
-    'sends %s to the right server, and the device ID only if the path needs it',
-    async (path, url, device) => {
-      replies.push(reply([]));
-      await apiFetch(path);
-      expect(request.mock.calls[0]?.[0]).toBe(url);
-      expect(sentHeaders(0).get('X-Vostrel-Device-Id')).toBe(device);
-      expect(sentHeaders(0).get('Authorization')).toBe('Bearer token-1');
-      expect(request.mock.calls[0]?.[1].credentials).toBe('include');
-    },
-  );
+  ])('sends the request for %s to the URL %s with the device ID %s', async (path, url, device) => {
+    replies.push(reply([]));
+    await apiFetch(path);
+    expect(request.mock.calls[0]?.[0]).toBe(url);
+    expect(sentHeaders(0).get('X-Vostrel-Device-Id')).toBe(device);
+    expect(sentHeaders(0).get('Authorization')).toBe('Bearer token-1');
+    expect(request.mock.calls[0]?.[1].credentials).toBe('include');
+  });
 
   it('sends no device ID if it is unknown', async () => {
     bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
@@ -127,7 +124,7 @@ describe('apiFetch after a 401 response', () => {
     expect(request).toHaveBeenCalledTimes(1);
   });
 
-  it('says in its error when the token can be renewed again', async () => {
+  it('throws an error that says when the token can be refreshed again', async () => {
     bridge.answer(authChannels.reportUnauthorized, () =>
       createSessionSnapshot({ refreshStatus: 'transient', retryAt: 42 }),
     );

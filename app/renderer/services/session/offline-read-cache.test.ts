@@ -157,7 +157,7 @@ describe('fetchWithOfflineCache for a read request', () => {
 });
 
 describe('the saved copy of a chat’s messages', () => {
-  it('is returned for offline requests with any value of the parameter “limit”', async () => {
+  it('is returned for an offline request, regardless of the request’s “limit” parameter', async () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
     expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
@@ -238,7 +238,7 @@ describe('saveOfflineProjectCopy', () => {
   // The device ID is null, because the window doesn't know it yet in these tests.
   const listKey = keyOf(LIST, 'ada', null);
 
-  it('updates the project in the saved list, and ignores the response to an earlier request', async () => {
+  it('updates the project in the saved project list, even if an earlier request for the list completes later', async () => {
     texts.set(listKey, JSON.stringify([{ id: 'a' }, { id: 'b' }]));
     let finish = (_response: Response) => {};
     const answer = new Promise<Response>((resolve) => {

@@ -139,7 +139,7 @@ describe('the session', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('is recovered by loading the user’s profile if no user is known yet', async () => {
+  it('is restored by loading the user’s profile if the user is still unknown', async () => {
     service = { '/auth/me': { user: ADA }, '/auth/refresh': { access_token: 't', expires_in: 60 } };
     await recoverAuthSession();
     expect(authSession.getState()).toMatchObject({ status: 'authenticated', user: ADA });

@@ -27,7 +27,7 @@ afterEach(() => {
 /** Returns the calls that are waiting until the support chat's script has loaded. */
 const getQueuedCalls = () => (window.Intercom as unknown as { q: unknown[][] }).q;
 
-it('the support chat’s button stays hidden until every component that has hidden the button releases it', async () => {
+it('if several components hide the support chat’s button, the button reappears only when the last of these components stops hiding the button', async () => {
   const chat = await load({ ...ON, VOSTREL_SUPPORT_WIDGET_ID: 'a/b' });
   const release = [chat.hideSupportLauncher(), chat.hideSupportLauncher()];
   chat.bootSupportChat(ada);

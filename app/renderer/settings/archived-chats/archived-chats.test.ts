@@ -95,7 +95,7 @@ it('reopening the archived chats ignores the response to an earlier request', as
   expect(archive.getSnapshot().conversations.map(({ id }) => id)).toEqual(['new']);
 });
 
-it('shows chats that are archived while the user is looking at the list', async () => {
+it('the open list of archived chats is updated when another chat is archived', async () => {
   const list = vi.spyOn(cloudApi, 'listArchivedConversations').mockResolvedValue([chat('1')]);
   const archive = new ArchivedChats(onRestored);
   const leave = archive.open();

@@ -85,7 +85,7 @@ it('rounds the remaining percentage of an allowance down, and keeps it between 0
   expect([100.4, -3, 33.6, 0].map(remainingPercent)).toEqual([0, 100, 66, 100]);
 });
 
-it('lists the ways to connect a provider, without unknown ones', () => {
+it('the list of ways to connect an AI provider omits connection methods that the application doesn’t know', () => {
   const labels = (...available_connection_methods: string[]) =>
     joinAlternatives(connectionMethodLabels({ available_connection_methods }));
   expect(labels('chatgpt', 'smoke', 'openrouter', 'api_key')).toBe(

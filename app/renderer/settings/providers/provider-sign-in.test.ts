@@ -120,7 +120,7 @@ it('a request for the status of a provider account is retried at most twice', as
   expect(getSnapshot().status).toBe(ON);
 });
 
-it('keeps the account connected when a running check is canceled', async () => {
+it('canceling a connection check doesn’t disconnect the provider account', async () => {
   const { getSnapshot, recheck, toggle } = begin();
   played.last('status').answer(ON);
   await settle();

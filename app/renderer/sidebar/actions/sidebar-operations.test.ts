@@ -203,7 +203,7 @@ it('removeProject succeeds if the project and its chats are already deleted', as
   await closeSnackbars();
 });
 
-it('removeProject and leaveProject name the chats with unmerged work in their question', async () => {
+it('the confirmation for removing or leaving a project lists the chats that have unmerged changes', async () => {
   vi.spyOn(cloudApi, 'getConversation').mockImplementation(async (id) => {
     const git = { mode: 'worktree', base_branch: 'main', resolved_project_path: `/${id}` };
     return { id, metadata: { git } } as never;

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { FileWatchEvent } from '../../../shared/channels/files';
 import { watchFileWithRetry } from './use-file-watch';
 
-it('watchFileWithRetry gives up if a restarted file watch stops again before the file has changed', async () => {
+it('watchFileWithRetry gives up if a restarted file watcher stops again without having reported a change', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const ended = vi.fn();

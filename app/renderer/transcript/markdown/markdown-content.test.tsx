@@ -231,7 +231,7 @@ describe('markdown text', () => {
     }
   });
 
-  it('removes a fence around the whole text once the text is complete, and renders the markdown in it', () => {
+  it('removes a code fence around the whole text as soon as the text is complete', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();
     expect(draw(text, { isGrowing: true }).querySelector('h1')).toBeNull();

@@ -68,14 +68,11 @@ describe('links', () => {
     ['app.py', 'src/app.py', false],
     ['a.b/c', 'https://a.b/c', true],
     ['a@b.c', 'mailto:a@b.c', false],
-  ])(
-    'with the text %s and the address %s have a text that matches the address: %s',
-    (text, link, isBare) => {
-      expect(linkTextMatchesTarget(text, link)).toBe(isBare);
-    },
-  );
+  ])('the link text %s matches the link address %s: %s', (text, link, isBare) => {
+    expect(linkTextMatchesTarget(text, link)).toBe(isBare);
+  });
 
-  it('contain the folder or repository in their label if another link has the same name', () => {
+  it('include the folder or repository in their label if the label would otherwise be ambiguous', () => {
     const bare = (link: string) => `[${link}](${link})`;
     const label = (...links: string[]) => show(links.map(bare).join(' '), smartLinkLabelsPlugin);
     expect(label('src/app.py', 'test/app.py')).toContain('"src/app.py"');
@@ -118,7 +115,7 @@ describe('project files in prose', () => {
   });
 });
 
-it('formats identifiers as code, but not file paths and domains', () => {
+it('identifiers such as MAX_RETRIES are formatted as inline code in an answer, but file paths and domains aren’t', () => {
   const text =
     'MAX_RETRIES os.path.join ValueError config.yaml example.com package.json Error module.Class x.y';
   expect(show(text, identifierCodePlugin)).toBe(

@@ -25,7 +25,7 @@ it('a response shows one badge for each coding agent, with the credentials that 
   ]);
 });
 
-it('a response shows no badge for a coding agent that was called only by another tool', () => {
+it('a response shows no badge for a coding agent that was called only from within another tool', () => {
   const { container } = render(
     <ResponseModelBadges codingAgents={turnOf({ ...codex, row_level: 'inner' })} />,
   );

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { createFakeShell } from '../../fake';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
-it('an embedded guest page that is closed while it is still opening is also closed in the browser', async () => {
+it("closing an embedded web page while the page is still opening also closes the page's Chromium tab", async () => {
   const { theme } = createFakeShell();
   const listeners = new Set<symbol>();
   const on = () => {
@@ -26,7 +26,7 @@ it('an embedded guest page that is closed while it is still opening is also clos
   expect(theme.hasListeners('changed')).toBe(false);
 });
 
-it("a guest page that doesn't respond loads another address only after its old process has ended", async () => {
+it("if an embedded web page doesn't respond, another address is loaded only after the page's process has ended", async () => {
   const { theme } = createFakeShell();
   const events = new EventEmitter();
   const asked: string[] = [];

@@ -11,6 +11,9 @@ it.each([
   ['7', '7', 'Digit7', 55],
   ['F12', 'F12', 'F12', 123],
   ['é', 'é', '', 0],
-])('the key name "%s" stands for "%s" (code "%s", key code %i)', (name, key, code, keyCode) => {
-  expect(findKeyByName(name)).toEqual({ key, code, keyCode });
-});
+])(
+  'findKeyByName converts "%s" to the KeyboardEvent key "%s" (code "%s", key code %i)',
+  (name, key, code, keyCode) => {
+    expect(findKeyByName(name)).toEqual({ key, code, keyCode });
+  },
+);

@@ -143,7 +143,7 @@ it('the last plan is kept word for word, no matter how often the rest of the con
   }
 });
 
-it('texts that the provider refuses to summarize are left out of the conversation', async () => {
+it('compacting a conversation leaves out texts that the AI provider refuses to summarize', async () => {
   refused = 'Text a';
   for (const id of ['a', 'b', 'c', 'd', 'e']) await addTurn(id, 6_000, 10);
   await roomFor('e').compactIfNeeded();

@@ -137,7 +137,7 @@ describe('a pull request', () => {
     expect((await merge(number, head)).status).toBe(409);
   });
 
-  it('can still be merged if git has deleted the merge commit of a failed attempt', async () => {
+  it('can be merged after a failed attempt, even if git has deleted the merge commit of that attempt', async () => {
     const head = await pushBranch('broken-off');
     const { number } = await propose('broken-off');
     const lock = join(repository, 'refs/heads/main.lock');
@@ -258,7 +258,7 @@ describe('a pull request', () => {
     ['after the merge', true],
     ['before the merge', false],
   ])(
-    'is shown as merged only if the changes are in the base branch (database error %s)',
+    'is shown as merged only if its changes are in the base branch, despite a database error %s',
     async (_, hasMoved) => {
       const name = `killed-${hasMoved}`;
       const head = await pushBranch(name);

@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 
 describe('a folder without a GitHub origin', () => {
-  it('is identified by its path if it has no origin', async () => {
+  it('is identified by its path if the folder has no git remote named “origin”', async () => {
     const plain = await resolve(`${project}/`);
     expect(plain).toMatchObject({
       repository: null,

@@ -160,10 +160,13 @@ describe('checking the access to a repository', () => {
     ['github_auth_required', NAME, { isSignedIn: false }],
     ['github_rate_limited', NAME, { refusal: { status: 429 } }],
     ['github_repository_inaccessible', 'ada/gone', {}],
-  ])('fails with the code %s', async (code, name, state) => {
-    Object.assign(github, state);
-    expect(await check(name)).toMatchObject({ success: false, code });
-  });
+  ])(
+    "reports why the repository can't be accessed with the error code %s",
+    async (code, name, state) => {
+      Object.assign(github, state);
+      expect(await check(name)).toMatchObject({ success: false, code });
+    },
+  );
 
   it("removes tokens from the error output of `gh`, and reports if `gh` isn't installed", async () => {
     const token = `github_pat_${'a1'.repeat(20)}`;

@@ -176,7 +176,7 @@ describe('creating a project from a starter', () => {
     });
   });
 
-  it('keeps a git repository that can restore the files if copying the files to the project folder fails', async () => {
+  it('if copying the files to the project folder fails, leaves a git repository from which the files can be restored', async () => {
     // Copying fails, because this long name makes the paths in the project folder too long.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {

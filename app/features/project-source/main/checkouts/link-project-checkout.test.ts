@@ -217,7 +217,7 @@ describe('linking a project to a folder', () => {
   ];
 
   it.each(CHANGES)(
-    'fails if the folder dialog was open during %s',
+    'fails if %s happens while the folder dialog is open',
     async (_change, change, words) => {
       const folder = await desktop.folder('plain');
       const project = await addProject();
@@ -292,7 +292,7 @@ describe('downloading a shared project', () => {
     expect(answer).toMatchObject({ checkout });
   });
 
-  it('keeps the files, but does not trust them if another user signs in meanwhile', async () => {
+  it("keeps the downloaded files but doesn't trust their folder if another user signs in during the download", async () => {
     const project = await addProject('ada/shop');
     desktop.choose = async () => desktop.home;
     github.onGh = async ([command]) => {

@@ -160,7 +160,7 @@ describe('a backup', () => {
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
   });
 
-  it('reconnects a project folder that was restored from a backup, even if none of its files have changed', async () => {
+  it('reconnects a project folder that no longer has a repository on Vostrel Git, even if no files have changed', async () => {
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));
     const { service } = build({ initializeCheckout });

@@ -80,7 +80,7 @@ describe('the remote of a checkout on Vostrel Git', () => {
   });
 });
 
-describe('fetching from a fixed address', () => {
+describe('fetching from a given URL', () => {
   it('updates the remote-tracking branch, even with a detached HEAD', async () => {
     await git('checkout', '--quiet', '--detach');
     expect(await fetchMain()).toBe('refs/remotes/origin/main');
@@ -149,7 +149,7 @@ describe('fetching from a fixed address', () => {
     server.close();
   });
 
-  it('deletes none of the user’s stashes, even if the fetch triggers git’s garbage collection', async () => {
+  it("keeps all of the user's stashes, even if the fetch triggers git's garbage collection", async () => {
     // Creates two stashes. Only the newer one has a ref, so garbage collection could delete the older one.
     for (const text of ['one', 'two']) {
       await writeFile(join(project.work, 'a.txt'), text);

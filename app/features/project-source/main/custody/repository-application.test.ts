@@ -33,7 +33,7 @@ it('requesting a repository session returns null if no resolver for sessions is 
   expect(await repositoryApplication('/shop')).toBeNull();
 });
 
-it('a host action gets a new repository session for each call', async () => {
+it('each call of repositoryApplication opens a new session for accessing the repository', async () => {
   const resolve = vi.fn(async () => sessionOf());
   install(resolve);
   const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
@@ -90,7 +90,7 @@ it('closing a shared repository session keeps the session open for other callers
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('unregistering an old session resolver keeps the repository sessions of the new resolver open', async () => {
+it("unregistering a session resolver that was already replaced doesn't close the sessions of the new resolver", async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

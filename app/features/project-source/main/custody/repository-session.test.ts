@@ -58,7 +58,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
     ...change,
   });
 
-it('a repository session belongs to the chat whose request opens it, or otherwise to the project', async () => {
+it('a repository session is assigned to the chat that requested the session, or to the project if no chat did', async () => {
   const resolve = resolverWith();
   await resolve('/shop');
   const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];

@@ -186,7 +186,7 @@ it('publishing from several computers at the same time merges all changes', asyn
 });
 
 it.each(['publish', 'pull request'])(
-  "a project's first %s succeeds even if another computer creates the main branch at the same time",
+  'the first push of a project succeeds even if another computer creates the main branch at the same time (action: %s)',
   async (step) => {
     const shop = await openProject();
     await shop.openChat();

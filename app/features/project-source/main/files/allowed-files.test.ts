@@ -112,7 +112,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied to another path with the content that they had when they were opened', async () => {
+  it('are copied with the content that they had when they were opened, even if text was appended in the meantime', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');
@@ -186,7 +186,7 @@ describe("a project's folder", () => {
     await expect(enter(file)).rejects.toThrow('not a directory');
   });
 
-  it('must not be replaced while an operation runs in it', async () => {
+  it('running an operation in the folder fails if the folder is replaced in the meantime', async () => {
     const run = (operation: () => Promise<unknown>) =>
       withRevalidatedAllowedProjectDirectory(project, roots, operation);
     await expect(run(async () => 'done')).resolves.toBe('done');

@@ -182,7 +182,7 @@ it.each([
   ['', 'file', false],
   ['a\n.txt', 'a_.txt', false],
 ])(
-  'a file named %j is opened or saved as %j (safe to open in its default program: %s)',
+  'a file named %j is saved under the safe name %j (can be opened in its default program: %s)',
   (raw, name, opensByDefault) => {
     expect(safeFilename(raw)).toBe(name);
     expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });

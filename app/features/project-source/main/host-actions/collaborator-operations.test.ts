@@ -257,7 +257,7 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost).not.toHaveBeenCalled();
   });
 
-  it("the host is asked before a collaborator commits the host's own files, if they can be pushed to another host", async () => {
+  it("the host must approve a collaborator's commit of the host's own files if the project has a remote repository", async () => {
     await runGit(['remote', 'add', 'origin', 'https://git.example/shop.git'], project);
     expect(await byGuest('git.action', { operation: 'commit' })).toMatchObject({ success: true });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({ target: 'draft.txt' });

@@ -140,7 +140,7 @@ describe('a chat', () => {
   });
 
   it.each(['an open', 'a merged'])(
-    'with %s pull request continues from the main branch after all its commits were published there',
+    "continues from the main branch if the main branch contains all of the chat's commits and the chat has %s pull request",
     async (kind) => {
       if (kind === 'a merged') await merge();
       await commitFile(folder, `${count}.txt`, 'newer');

@@ -80,7 +80,7 @@ async function wrapGit(before: string) {
   };
 }
 
-it("fastForwardProjectFolder replaces the user's uncommitted changes with the merged versions if a chat has built on them", async () => {
+it("fastForwardProjectFolder replaces the user's uncommitted changes with the merged versions if the merged chat started from these changes", async () => {
   await git('add', 'page');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
   await fastForwardProjectFolder(folder, merged);
@@ -163,7 +163,7 @@ describe('fastForwardProjectFolder changes nothing', () => {
     await stays(merged, 'it has uncommitted changes to page.');
   });
 
-  it('when the merged commit lacks some of the user’s uncommitted changes to a file', async () => {
+  it("when it would discard uncommitted changes that the merged commit doesn't contain", async () => {
     const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);

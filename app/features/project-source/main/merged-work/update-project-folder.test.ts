@@ -306,7 +306,7 @@ it.each([
     'To merge the new commits into other, run git merge origin/main in the project folder.',
   ],
 ])(
-  'updateProjectFolder asks the user to move an %s file that the merge would replace (on the branch %s)',
+  'updateProjectFolder asks the user to move a file that the merge would overwrite (file: %s, current branch: %s)',
   async (kind, branch, instruction) => {
     await git('reset', '--quiet', '--hard', 'origin/main');
     const name = `${kind}-${branch}.json`;
@@ -323,7 +323,7 @@ it.each([
   },
 );
 
-it("the git command suggested after a merge has updated a submodule restores the submodule's previous version", async () => {
+it("after a merge has updated a submodule, the suggested git command restores the submodule's previous version", async () => {
   const home = await createTemporaryFolder(onTestFinished);
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];
   for (const repository of [shop, library]) {

@@ -49,7 +49,7 @@ it('submodules are updated together with their project, and keep the branch that
   expect(await readLibrary()).toBe('old');
 });
 
-it("submodules with the user's own changes are not updated together with their project, but reported", async () => {
+it("updating a project's submodules skips submodules that contain the user's own changes, and returns their names", async () => {
   await writeFile(join(library, 'page.txt'), 'mine');
   expect(await updateSubmodules(project, before)).toEqual(['lib']);
   expect(await readLibrary()).toBe('mine');

@@ -318,7 +318,7 @@ describe.concurrent.each(Object.entries(REPOSITORIES))(
       ([methodName]) => methodName !== repository.except,
     );
     it.each(methods)(
-      '“%s” commits exactly the expected files, or tells the user why there is no commit',
+      "the action “%s” either commits the chat's changes, or explains to the user why nothing was committed",
       async (methodName, commit) => {
         const place = await openProject();
         await repository.prepare(place);
@@ -376,7 +376,7 @@ it('“Sync GitHub” changes nothing in the repository if the user cancels it',
 });
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
-  'a file with keys isn’t committed by “%s”, and the user is told if nothing else has changed',
+  "the action “%s” doesn't commit a new file with secret keys, and tells the user that the file was left out",
   async (methodName) => {
     const place = await openProject();
     await writeFile(join(place.folder, '.env'), 'KEY=secret\n');
@@ -397,7 +397,7 @@ it('a commit includes a file that was renamed only in case, even if git ignores 
   expect(await place.git('ls-files')).toBe('index.html\nreadme.md\nshop.txt');
 });
 
-it('a commit includes files in a folder that was a nested worktree before', async () => {
+it('a commit includes the files in a folder from which a nested git worktree was removed', async () => {
   const place = await openProject();
   const inner = join(place.folder, 'inner');
   await place.git('worktree', 'add', '-q', inner);

@@ -246,16 +246,19 @@ describe("a project with the user's own commits", () => {
   it.each([
     ['on another branch', ['switch', '-qc', 'feature']],
     ['on none', ['switch', '-q', '--detach']],
-  ])('is not pushed while the user works %s', async (_name, change) => {
-    await makeProject();
-    await git(...change);
-    await commitFile(project, 'feature.txt', 'mine');
-    await git('config', 'vostrel.managed', 'true');
-    const [head, main] = [await git('rev-parse', 'HEAD'), await git('rev-parse', 'main')];
-    expect(await backUp()).toBe(head);
-    expect(await git('rev-parse', 'main')).toBe(main);
-    expect(await onHost('for-each-ref')).toBe('');
-  });
+  ])(
+    'is not pushed unless the main branch is checked out (the user works %s)',
+    async (_name, change) => {
+      await makeProject();
+      await git(...change);
+      await commitFile(project, 'feature.txt', 'mine');
+      await git('config', 'vostrel.managed', 'true');
+      const [head, main] = [await git('rev-parse', 'HEAD'), await git('rev-parse', 'main')];
+      expect(await backUp()).toBe(head);
+      expect(await git('rev-parse', 'main')).toBe(main);
+      expect(await onHost('for-each-ref')).toBe('');
+    },
+  );
 
   it('is not pushed if a commit contains secrets', async () => {
     await makeProject();

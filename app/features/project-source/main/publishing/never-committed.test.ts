@@ -12,7 +12,7 @@ import {
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';
 
-it('staged files with secrets are no longer listed as changes after a commit has left them out', async () => {
+it('after a commit has left out a staged file with secrets, the file is no longer listed as a change', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   await setGitIdentity(folder);

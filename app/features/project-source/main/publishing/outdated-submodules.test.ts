@@ -43,7 +43,7 @@ beforeEach(async () => {
   await waitForNextReflogSecond();
 });
 
-it("a commit after a merge contains the merged submodule version if the submodule's checkout is outdated", async () => {
+it("if a merge changes a submodule's version, the outdated submodule checkout is updated instead of being committed", async () => {
   await inChat('merge', '-q', 'main');
   expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual([]);
   expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
@@ -66,7 +66,7 @@ it("a commit keeps a submodule's newer version if an agent has resolved a merge 
   expect(await named()).toBe(await named('main'));
 });
 
-it("merging the main branch keeps a chat's submodule version if the chat's commit was undone with git reset", async () => {
+it("merging the main branch keeps a chat's own submodule version, even if the chat's commit of that version was undone with git reset", async () => {
   await commitFile(join(chat, 'lib'), 'own.txt', 'own');
   const own = await inLibrary('rev-parse', 'HEAD');
   await commit();

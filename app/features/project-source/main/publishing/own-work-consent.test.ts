@@ -282,43 +282,46 @@ const ALL: [HostKind, string, SendingMethod][] = Object.entries(SENDING_METHODS)
 const OWN = ['elsewhere.md', 'lib', 'reworked.md', 'staged.md', 'untracked.md'];
 
 describe.concurrent("the user's private work", () => {
-  it.each(ALL)('is pushed to %s by “%s” only if the user agrees', async (kind, name, take) => {
-    const place = await openChat(kind);
-    const takesAll = { sendsOwnCommits: true, ownFiles: { names: OWN, takesAlong: true } };
-    let rebase = '';
-    for (const consent of [{}, takesAll]) {
-      const { isDone, said } = await take(place, consent);
-      const [, ...found] =
-        /You removed commits from your main, but this chat still has them: “(.+?)”.* (git rebase --onto .+)$/.exec(
-          said,
-        ) ?? [];
-      expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
-      rebase = found[1] ?? '';
-    }
-    expect(await place.listLeaked()).toEqual([]);
-
-    await runGit(rebase.split(' ').slice(1), place.chat);
-    await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
-    await runGit(['commit', '-qm', 'Anew'], place.chat);
-    const first = await take(place, {});
-    expect(first).toMatchObject({ isDone: false, said: expect.stringMatching(/committed|host/) });
-    if (name === BY_AGENT) {
+  it.each(ALL)(
+    "is pushed only with the user's consent (destination: %s, action: “%s”)",
+    async (kind, name, take) => {
+      const place = await openChat(kind);
+      const takesAll = { sendsOwnCommits: true, ownFiles: { names: OWN, takesAlong: true } };
+      let rebase = '';
+      for (const consent of [{}, takesAll]) {
+        const { isDone, said } = await take(place, consent);
+        const [, ...found] =
+          /You removed commits from your main, but this chat still has them: “(.+?)”.* (git rebase --onto .+)$/.exec(
+            said,
+          ) ?? [];
+        expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
+        rebase = found[1] ?? '';
+      }
       expect(await place.listLeaked()).toEqual([]);
-      return;
-    }
-    const { asked = [] } = await take(place, { sendsOwnCommits: true });
-    expect(asked.sort()).toEqual(OWN);
-    expect(await place.listLeaked()).toEqual([]);
-    const excluded = () => readFile(join(place.project, '.git/info/exclude'), 'utf8');
-    expect(await excluded()).not.toContain('.env');
 
-    expect(await take(place, takesAll)).toMatchObject({ isDone: true });
-    const sent = ['committed', 'moved', 'reworked', 'staged', 'submodule', 'untracked'];
-    expect(await place.listLeaked()).toEqual(sent);
-    expect(await excluded()).toContain('.env.development');
-    const staged = await runGit(['diff', '--cached', '--name-only'], place.project);
-    expect(staged.split('\n')).toContain('.env.development');
-  });
+      await runGit(rebase.split(' ').slice(1), place.chat);
+      await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
+      await runGit(['commit', '-qm', 'Anew'], place.chat);
+      const first = await take(place, {});
+      expect(first).toMatchObject({ isDone: false, said: expect.stringMatching(/committed|host/) });
+      if (name === BY_AGENT) {
+        expect(await place.listLeaked()).toEqual([]);
+        return;
+      }
+      const { asked = [] } = await take(place, { sendsOwnCommits: true });
+      expect(asked.sort()).toEqual(OWN);
+      expect(await place.listLeaked()).toEqual([]);
+      const excluded = () => readFile(join(place.project, '.git/info/exclude'), 'utf8');
+      expect(await excluded()).not.toContain('.env');
+
+      expect(await take(place, takesAll)).toMatchObject({ isDone: true });
+      const sent = ['committed', 'moved', 'reworked', 'staged', 'submodule', 'untracked'];
+      expect(await place.listLeaked()).toEqual(sent);
+      expect(await excluded()).toContain('.env.development');
+      const staged = await runGit(['diff', '--cached', '--name-only'], place.project);
+      expect(staged.split('\n')).toContain('.env.development');
+    },
+  );
 
   it.each(Object.entries(SENDING_METHODS))(
     'reaches GitHub by “%s” only if the user agrees, even if the agent has committed it',

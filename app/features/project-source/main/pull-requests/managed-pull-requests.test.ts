@@ -322,7 +322,7 @@ describe('creating a pull request on Vostrel Git', () => {
     },
   );
 
-  it("fails if a new file uses Git LFS, which the host doesn't support, but not if only files pushed earlier use it", async () => {
+  it("fails only if the new commits contain Git LFS files, which Vostrel Git doesn't support", async () => {
     const hook = join(project.work, '.git/hooks/pre-push');
     const lines = [
       '#!/bin/sh',

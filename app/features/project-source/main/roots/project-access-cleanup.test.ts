@@ -56,7 +56,7 @@ afterEach(() => {
 
 const trusted = () => [...registry.values()];
 
-it('after the account has lost a project, its folders are no longer trusted', async () => {
+it("a project's folders are no longer trusted after the account has lost access to the project", async () => {
   const generation = registry.generation();
   cleanup.onProjectLost = vi.fn();
   const running = cleanup.request('lost');
@@ -69,7 +69,7 @@ it('after the account has lost a project, its folders are no longer trusted', as
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });
 
-it("after the account has lost a project, new worktrees of other projects' chats stay trusted", async () => {
+it('new worktrees of a project stay trusted if the account loses access to another project', async () => {
   await makeRepository(kept);
   await registry.rememberWorktrees(kept);
   const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];
@@ -96,7 +96,7 @@ it.each<[string, () => void]>([
   expect(trusted()).toEqual([lost, kept]);
 });
 
-it('if access to another project is lost during a cleanup of trusted folders, the cleanup is repeated', async () => {
+it('the cleanup of trusted folders is repeated if the account loses access to a project during the cleanup', async () => {
   projects = [...projects, { id: 'lost', path: lost }];
   let again: Promise<unknown> | undefined;
   duringList = () => {

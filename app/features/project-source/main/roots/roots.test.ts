@@ -152,7 +152,7 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(project)).toEqual([project]);
   });
 
-  it("can't be listed if the folder is missing, and are an empty list if it has no repository", async () => {
+  it("can't be listed if the project folder is missing", async () => {
     expect(await registry.listGitWorktreePaths(project)).toEqual([]);
     const missing = registry.listGitWorktreePaths(join(folder, 'missing'));
     await expect(missing).rejects.toThrow(ProjectFolderMissingError);
@@ -229,7 +229,7 @@ describe("the account's folders on this computer", () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('are loaded together with their worktrees, but not during a cleanup', async () => {
+  it('are loaded together with their git worktrees', async () => {
     await makeRepository(project);
     const worktree = join(folder, 'worktree');
     await runGit(['worktree', 'add', '-q', worktree], project);

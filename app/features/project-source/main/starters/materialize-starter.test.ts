@@ -29,7 +29,7 @@ beforeEach(async () => {
 
 const read = (path: string) => readFile(join(folder, path), 'utf8');
 
-describe('a starter', () => {
+describe('a starter (project template)', () => {
   it.each<[TemplateStarter, string, string]>([
     ['nextjs', '', 'app/globals.css'],
     ['vite-fastapi', 'frontend/src/', 'frontend/src/globals.css'],
@@ -64,7 +64,7 @@ describe('a starter', () => {
     },
   );
 
-  it('is rejected if it has another commit than the expected one, or contains symbolic links', async () => {
+  it("is rejected if its commit isn't the expected one, or if it contains symbolic links", async () => {
     const repository = join(packed, 'vostrelhq/starter-nextjs.git');
     const commitWith = async (prepare: (work: string) => Promise<void>) => {
       const work = await createTemporaryFolder((end) => ends.push(end));

@@ -253,7 +253,7 @@ describe('git context', () => {
     expect(await readFile(asked, 'utf8')).toBe('asked\n');
   });
 
-  it('is recognized as that of a conversation if the worktree, branch and repository are the same', async () => {
+  it('matches a conversation if both have the same worktree, branch and repository', async () => {
     const context = {
       mode: 'worktree' as const,
       originalProjectPath: project,

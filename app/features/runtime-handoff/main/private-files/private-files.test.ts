@@ -193,7 +193,7 @@ it('prepareAutomaticProjectFiles makes git ignore build output, but not in folde
   ]);
 });
 
-it('prepareAutomaticProjectFiles keeps source code in the folder “tokens” in git, but no file in the folder “secrets”', async () => {
+it('prepareAutomaticProjectFiles removes the folder “secrets” from git, but not source code in a folder named “tokens”', async () => {
   await write(folder, { 'src/tokens/colors.ts': '1', 'secrets/app.txt': 's' });
   await runGit(['add', '-A'], folder);
   await prepareAutomaticProjectFiles(workspace);

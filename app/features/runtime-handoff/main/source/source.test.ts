@@ -156,7 +156,7 @@ describe.each(Object.entries(STARTS))('moving a chat to/from the cloud via %s', 
   });
 
   it.runIf(name === 'Vostrel Git')(
-    'an interrupted checkout of the changes from the cloud is completed',
+    'an interrupted checkout of changes from the cloud is completed at the next attempt',
     async () => {
       const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
       const sha = await workElsewhere({ 'a.txt': 'three', 'c.txt': 'new' });

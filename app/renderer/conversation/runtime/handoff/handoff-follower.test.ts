@@ -69,7 +69,7 @@ function follow(first: unknown, viewOnly = false) {
   return pass(0);
 }
 
-it('for a chat on this computer, requests the handoff status only once, and does not move the chat to the cloud', async () => {
+it('for a chat that runs on this computer, the status of a move to the cloud is requested only once', async () => {
   await follow({ conversation_id: 'c', phase: 'idle' });
   await pass(120_000);
   expect(lines()).toEqual(['GET status']);
@@ -132,7 +132,7 @@ it('shows the preview of another person’s chat, but does not start it', async 
   expect(view()).toMatchObject({ cloudPreviewUrl: null, cloudPreviewError: null });
 });
 
-it('starts a failed preview again', async () => {
+it('a cloud preview that failed to start is started again automatically', async () => {
   bridge.answer(CLOUD_PREVIEW_IPC.start, () => ({ success: false as const, error: 'No port' }));
   await follow(inCloud());
   expect(view().cloudPreviewError).toBe('No port');

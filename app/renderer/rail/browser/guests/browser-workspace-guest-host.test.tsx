@@ -140,7 +140,7 @@ it('a crashed page is restarted automatically up to three times, and then only w
   expect(guests()).toHaveLength(1);
 });
 
-it('the active tab’s page is placed over its panel, and hidden when the panel closes', async () => {
+it('the web page of the active browser tab covers the browser panel, and is hidden when the panel closes', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;
@@ -190,7 +190,7 @@ it('the active tab’s page is placed over its panel, and hidden when the panel 
   element.remove();
 });
 
-it('when a page has loaded or reloaded, the keyboard focus moves from its panel to the page', async () => {
+it('when the web page of a browser tab has loaded, the keyboard focus moves from the browser panel to the page', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;

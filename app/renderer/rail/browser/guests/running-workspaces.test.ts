@@ -64,7 +64,7 @@ it.each([
     ['a'],
   ],
 ])(
-  'when inactive browser workspaces are released, the pages of %s keep running',
+  'when inactive browser workspaces are unloaded to free memory, the following stay loaded: %s',
   (_what, names, current, now, kept, written: string[] = []) => {
     expect(joinIds(unloadInactiveBrowserWorkspaces(holdAll(names), current, now, written))).toBe(
       kept,
@@ -72,7 +72,7 @@ it.each([
   },
 );
 
-it('the running workspaces always include the one on screen, in its newest state', () => {
+it('the list of running browser workspaces always contains the latest state of the workspace on screen', () => {
   const held = holdAll('ab');
   const revisions = (current: BrowserWorkspaceStateSnapshot) =>
     includeVisibleWorkspace(held, current).map(

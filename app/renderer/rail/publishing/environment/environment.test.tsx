@@ -117,7 +117,7 @@ it('environment values aren’t saved if the app’s current values are unknown'
   expect(sent).not.toHaveBeenCalled();
 });
 
-it('a deployment that needs environment values continues only when each has a value without line breaks', async () => {
+it('publishing continues only after the user has entered a value without line breaks for each required environment variable', async () => {
   const user = userEvent.setup();
   const submit = vi.fn(async () => {});
   const scrolled = vi.fn();

@@ -31,7 +31,7 @@ const UNRESOLVED = 'Preview cwd could not be resolved. It may not exist or is no
 const OUTSIDE = 'Preview cwd must be inside the project workspace.';
 
 describe('validatePreviewConfig', () => {
-  it('resolves symbolic links and completes addresses', () => {
+  it('resolves symbolic links and normalizes URLs', () => {
     const { value } = validatePreviewConfig(root, createConfig({ cwd: ` ${join(root, 'site')} ` }));
     expect(value).toEqual(
       createConfig({

@@ -151,7 +151,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it("end the collaborators' access to all files of the worktree before the values are saved", async () => {
+  it("are saved only after collaborators have lost access to the worktree's files", async () => {
     await markWorktreeAsCreatedForCollaborator(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
@@ -222,7 +222,7 @@ describe('environment values that an agent has requested', () => {
     ]);
   });
 
-  it('are still requested after the chat has moved within its project, but not in another project', async () => {
+  it('can still be entered after the chat has moved to another folder of the same project', async () => {
     await requestValues([KEY]);
     await service.conversations.bindConversationProjectPath('chat', project);
     rmSync(worktree, { recursive: true });
@@ -307,26 +307,29 @@ describe('a preview with environment values', () => {
   it.each([
     ['', 'KEY=[REDACTED]'],
     [', unless it was created for a collaborator', 'nothing'],
-  ])('copies the values to the chat’s new folder%s', async (forGuest, printed) => {
-    await requestValues([KEY]);
-    await submitAnswer({ KEY: 'hidden' });
-    writeFileSync(join(project, '.env'), 'KEY=hidden\nMINE=1\n');
-    const script = `const fs = require('fs');
+  ])(
+    "copies the values to the chat's new folder, unless the folder was created for a collaborator",
+    async (forGuest, printed) => {
+      await requestValues([KEY]);
+      await submitAnswer({ KEY: 'hidden' });
+      writeFileSync(join(project, '.env'), 'KEY=hidden\nMINE=1\n');
+      const script = `const fs = require('fs');
       console.log(fs.existsSync('.env') ? fs.readFileSync('.env', 'utf8') : 'nothing');
       process.exit(1);`;
-    const config = { ...recipe(), args: ['-e', script] };
-    await service.previews.updatePreviewConfig(await workspaceId(), config);
-    const next = join(folder, 'shop-worktrees', 'two');
-    await runGit(['worktree', 'remove', '--force', worktree], project);
-    await runGit(['worktree', 'add', '-q', next, '-b', 'two'], project);
-    if (forGuest) await markWorktreeAsCreatedForCollaborator(next);
-    await service.conversations.bindConversationProjectPath('chat', next);
-    worktree = next;
-    const { previewRuntime } = await service.previews.runPreview(await workspaceId());
-    expect(previewRuntime.logsTail).toEqual([printed]);
-  });
+      const config = { ...recipe(), args: ['-e', script] };
+      await service.previews.updatePreviewConfig(await workspaceId(), config);
+      const next = join(folder, 'shop-worktrees', 'two');
+      await runGit(['worktree', 'remove', '--force', worktree], project);
+      await runGit(['worktree', 'add', '-q', next, '-b', 'two'], project);
+      if (forGuest) await markWorktreeAsCreatedForCollaborator(next);
+      await service.conversations.bindConversationProjectPath('chat', next);
+      worktree = next;
+      const { previewRuntime } = await service.previews.runPreview(await workspaceId());
+      expect(previewRuntime.logsTail).toEqual([printed]);
+    },
+  );
 
-  it('finds the values after the project folder was renamed, even if the preview is configured only afterwards', async () => {
+  it('uses values that were saved before the project folder was renamed', async () => {
     await requestValues([KEY], '.env', 'chat', project);
     await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
@@ -339,7 +342,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets entered values unchanged, even with a “$”, and reads later changes to the environment file', async () => {
+  it('receives the values exactly as the user entered them, even if they contain a “$”', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },

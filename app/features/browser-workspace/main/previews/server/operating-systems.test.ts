@@ -143,7 +143,7 @@ describe('Windows', () => {
     await expect(system.ownsListeners(8, listeners)).rejects.toThrow('could not be verified.');
   });
 
-  it('throws an error if a server can’t be ended', async () => {
+  it("stopping a preview server throws an error if the server's process can't be terminated", async () => {
     const system = createWindowsProcessManager(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
     await expect(system.terminatePreviewProcessTree(child({}), 1)).rejects.toThrow(
       'taskkill exited with code 128.',

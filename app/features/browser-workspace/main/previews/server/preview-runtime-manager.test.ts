@@ -377,7 +377,7 @@ it('a preview reports the reason if its command can’t be started', async () =>
   expect(getStartedPids).toThrow('ENOENT');
 });
 
-it('secrets are removed from the output, even if they are added later', async () => {
+it("secrets are removed from a preview server's output, even from output that was written before the secrets were registered", async () => {
   manager.setSensitiveValues('w', ['s3cret value']);
   const says = 'A=s3cret value B=s3cret%20value C=later\n';
   const state = await manager.run('w', createConfig(await findFreePort(), '--says', says));

@@ -171,7 +171,7 @@ it('git commands use the GitHub App from the moment the user authorizes it until
   expect(await elsewhere.commandCredential(SHOP)).toEqual({ token: null });
 });
 
-it('the sign-in of gh is blocked if it belongs to another account than the App', async () => {
+it("the GitHub CLI's sign-in can't be used if it belongs to a different account than the connected GitHub App", async () => {
   await github.signIn(home, grace);
   const { integration } = open();
   const { cli, selected } = await integration.connect();

@@ -119,7 +119,7 @@ it.each([
   await expect(credential).rejects.toThrow('invalid repository credential');
 });
 
-it('a GitHub credential is returned if a simultaneous request for another repository is refused', async () => {
+it('a request for a GitHub credential succeeds even if a simultaneous request for another repository is refused', async () => {
   const credentials = open();
   const ask = (repository: string) => credentials.credential({ repository }, ADA, 1);
   const [refused, given] = await Promise.allSettled([ask('ada/other'), ask('ada/shop')]);

@@ -284,7 +284,7 @@ describe('running a git action', () => {
     expect(generateCommitDraft).toHaveBeenCalledTimes(1);
   });
 
-  it("commits with the account's name and email if git has none, and fails if there are none at all", async () => {
+  it("commits with the name and email of the user's account if git has none configured", async () => {
     await git('config', '--unset', 'user.name');
     await git('config', '--unset', 'user.email');
     vi.stubEnv('HOME', folder);

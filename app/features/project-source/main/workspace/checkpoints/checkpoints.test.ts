@@ -69,7 +69,7 @@ const filesOf = async (commit: string) =>
 const contents = () => inStore('cat-file', '--batch', '--batch-all-objects');
 
 describe('createCheckpoint', () => {
-  it("creates a commit if the user's git template folder lacks the standard info folder", async () => {
+  it("works even if the user's git template folder has no “info” subfolder", async () => {
     await write('a.txt');
     await mkdir(join(folder, 'template/hooks'), { recursive: true });
     const template = { key: 'init.templateDir', value: join(folder, 'template') };
@@ -355,7 +355,7 @@ describe('createCheckpoint after a problem', () => {
   );
 
   it.each([-10, 3600])(
-    'removes an abandoned lock folder whose timestamp differs from the system clock by %d seconds',
+    'deletes a lock folder that an ended process has left behind (timestamp of the lock folder: %d seconds from now)',
     async (seconds) => {
       const guard = join(store, 'vostrel-checkpoint.lock.transition');
       await mkdir(guard);

@@ -159,7 +159,7 @@ describe('list of changed files', () => {
   });
 });
 
-it("the committed changes of a chat are those since its branch left the user's branch", async () => {
+it("a chat's committed changes are those made since the chat's branch was created from the user's branch", async () => {
   const names = async () => (await list('committed')).map(({ path }) => path);
   await git('checkout', '-qb', 'spike');
   await commitFile(project, 'mine.txt', 'mine');
@@ -245,7 +245,7 @@ describe('diffs', () => {
 });
 
 describe('git commands for a project', () => {
-  it('fail in an untrusted folder, even if it has replaced a trusted folder', async () => {
+  it('fail in an untrusted folder, even if a trusted folder used to have the same path', async () => {
     await mkdir(join(project, 'src'));
     const inFolder = (path: string) => runGitForAllowedProject(['status'], path, roots);
     await expect(readGitDiff(join(project, 'src'), 'staged', roots)).rejects.toThrow(

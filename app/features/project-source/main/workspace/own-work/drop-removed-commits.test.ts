@@ -117,7 +117,7 @@ it('the rebase of a chat updates submodules, and ignores a stash that the user c
   expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
 });
 
-it('the rebase of a chat keeps merge commits, but is left to the agent if one of them contains changes of its own', async () => {
+it('the rebase of a chat keeps merge commits, but fails if a merge commit contains additional changes', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');
@@ -148,7 +148,7 @@ it('the rebase of a chat keeps merge commits, but is left to the agent if one of
 });
 
 it.each([true, false])(
-  "removing an amended commit from a chat changes nothing if the agent's work conflicts (agent's work is committed: %s)",
+  "rebasing a chat onto the user's amended commit changes nothing if the agent's work causes a conflict (agent's work is committed: %s)",
   async (isCommitted) => {
     await write('mine.txt', 'One\nTwo\nFour\n');
     await write('readme.md', 'staged');

@@ -106,7 +106,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await countAskedCommits()).toBe(1);
   });
 
-  it('is pushed only with the user’s consent, even after the chat was rebased onto a commit that the user has amended', async () => {
+  it("is pushed only with the user's consent, even after the chat was rebased onto an amended commit", async () => {
     await commitFile(project, 'long.ts', `tpyo\n${LINES}`);
     await write('long.ts', `tpyo\n${LINES}private\n`);
     await startChat('chat');
@@ -127,7 +127,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await showKept(note)).toBe(`${LINES}private\nby the agent`);
   });
 
-  it('is left out of later chats until the user edits the file again', async () => {
+  it("is left out of new chats if the user has left the edit out of an earlier chat's commit", async () => {
     await write('long.ts', `${LINES}one\n`);
     await startChat('first');
     await answer(['long.ts'], false);
@@ -166,7 +166,7 @@ describe('a file that the user has never committed', () => {
     expect(await askAboutFiles()).toEqual(['mine.ts']);
   });
 
-  it('is pushed from each chat only with the user’s consent, until the user has pushed it to a branch of their own', async () => {
+  it("requires the user's consent in each chat until the user has pushed the file", async () => {
     await write('mine.ts', 'one');
     await startChat('first');
     await answer(['mine.ts'], true);
@@ -182,7 +182,7 @@ describe('a file that the user has never committed', () => {
   it.each([
     ['only with the user’s consent', false],
     ['without asking again if the user has already agreed', true],
-  ])("can be pushed as part of an earlier chat's commit %s", async (_, hasAgreed) => {
+  ])('can be pushed after an earlier chat has committed the file (%s)', async (_, hasAgreed) => {
     await write('mine.ts', 'one');
     await startChat('first');
     await inChat('add', 'first.ts');
@@ -213,7 +213,7 @@ it('the user is asked about both names of a renamed file if the agent has edited
   expect(await askAboutFiles()).toEqual(names);
 });
 
-it('the user is asked about a committed file that they have stopped tracking but kept', async () => {
+it('the user must consent before a chat pushes a file that the user has removed from git but kept on disk', async () => {
   await inProject('rm', '-q', '--cached', 'long.ts');
   await write('.gitignore', 'long.ts');
   await startChat('chat');
@@ -242,7 +242,7 @@ it('the user is asked again whether to push their new submodule after an agent h
   expect((await askAboutFiles()).sort()).toEqual(names);
 });
 
-it('the user is asked about a file of their unpushed commit after the agent has undone the commit and edited the file', async () => {
+it("pushing a chat requires consent if the agent has undone the user's unpushed commit and committed the same file again", async () => {
   await commitFile(project, 'keys.ts', 'key\n');
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');

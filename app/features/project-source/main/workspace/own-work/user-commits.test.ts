@@ -137,7 +137,7 @@ it('the user isn’t asked about the agent’s commits that copy files or patche
   }
 });
 
-it("pushing a chat requires consent for the user's unpushed commits if the main branch has 5,000 newer commits", async () => {
+it("pushing a chat requires consent for the user's unpushed commits, even if the main branch has 5,000 newer commits", async () => {
   const commits = Array.from({ length: 5001 }, (_, place) =>
     ['commit refs/heads/main', `committer Ada <ada@x> ${4e9 + place} +0000`, 'data 0'].join('\n'),
   );
@@ -169,7 +169,7 @@ it('the user’s commits are marked as removed after the user has undone or amen
   expect(await find()).toEqual(['other.txt']);
 });
 
-it('if a chat is based on another chat’s branch, the user isn’t asked about the other chat’s commits', async () => {
+it("if a chat is based on another chat's branch, pushing it doesn't require consent for the other chat's commits", async () => {
   const next = join(chat, '../next');
   await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
   await storeBranchBase(project, 'vostrel/next', 'vostrel/chat');
@@ -184,7 +184,7 @@ it('if a chat is based on another chat’s branch, the user isn’t asked about 
   expect((await findUnpushedUserCommits(next)).commits).toEqual([]);
 });
 
-it('the user’s commits aren’t marked as removed while another branch or a detached HEAD has them', async () => {
+it("the user's commits aren't marked as removed while another branch or a detached HEAD still contains them", async () => {
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('branch', '-q', '-f', 'main', 'origin/main');
   expect(await findUnpushedUserCommits(chat)).toMatchObject({ branch: 'feature' });
@@ -210,7 +210,7 @@ it("pushing a chat requires no consent for a user's commit if the agent has comm
   expect(await find()).toEqual([]);
 });
 
-it("pushing a chat requires consent only for changes that are missing from the user's pushed squash commit", async () => {
+it("after the user has pushed a squash commit, pushing a chat requires consent only for changes that the squash commit doesn't contain", async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -277,7 +277,7 @@ it('before a push, the user is asked about the commits that the remote of the br
   expect([await push(), await find()]).toEqual([[], ['lines', 'mine.txt']]);
 });
 
-it('the user isn’t asked about the chat’s commits after merging them into the main branch', async () => {
+it("pushing a chat doesn't require consent for the chat's own commits after the user has merged them into the main branch", async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', 'vostrel/chat');
   expect(await find()).toEqual([]);
@@ -398,7 +398,7 @@ it('the user is asked about their uncommitted files if the agent has committed c
   expect(await filesOf()).toEqual([]);
 });
 
-it('the user is asked about an uncommitted file that the agent has included in a merge commit', async () => {
+it("pushing a chat requires consent for the user's uncommitted file if the agent has included the file in a merge commit", async () => {
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
   const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
@@ -412,7 +412,7 @@ it('the user is asked about an uncommitted file that the agent has included in a
 });
 
 it.each(['this chat', 'another chat'])(
-  "pushing a chat requires consent for the user's new commits if %s has squashed the same changes into an agent's commit",
+  "pushing a chat requires consent for the user's new commits, even if the agent of %s has already committed the same changes",
   async (which) => {
     const other = join(chat, '../other');
     await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other);

@@ -130,7 +130,7 @@ it('a push is refused if the agent commits another file of the user while the us
   expect(await inProject('ls-remote', 'origin', 'chat')).toBe('');
 });
 
-it('before a push, the user sees the names of all their files, even if many commits contain them', async () => {
+it("the request for consent before a push names all of the user's own files in the chat's commits, even if there are hundreds", async () => {
   const copies = Array.from({ length: 300 }, (_, place) => `copy-${place}.md`);
   for (const name of copies) await writeFile(join(chat, name), 'half done logo.png');
   for (const path of [...OWN, '.']) {
@@ -166,7 +166,7 @@ it('the message about files left out of a commit names three of them and the com
 });
 
 it.each(['commit', 'commit-staged', 'push'] as const)(
-  'the action “%s” succeeds even if all changes are the user’s own and are left out',
+  'the action “%s” succeeds without creating a commit if the user chooses to leave out all changed files',
   async (operation) => {
     await inChat('add', '--all');
     expect(await act(operation, leaveOut)).toMatchObject({
@@ -190,7 +190,7 @@ it('the user isn’t asked about files that they have already pushed, even if th
   expect(await checkConsentToPushUserCommits(chat, { isSent: hasExternalRemote })).toBeNull();
 });
 
-it('files that the user leaves out of one chat are left out of later ones until the agent changes them', async () => {
+it("files that the user has left out of one chat's commit are left out of later chats' commits until an agent changes the files", async () => {
   await work();
   expect(await act('commit', leaveOut)).toMatchObject({ success: true });
   const beginNext = async (name: string) => {
@@ -230,7 +230,7 @@ it("pushing requires no consent for an agent's file that the user has copied to 
   expect(await act('push')).toMatchObject({ success: true });
 });
 
-it('the user isn’t asked about their own files if the project has no remote', async () => {
+it("the user's own files are committed without asking the user if the project has no remote repository", async () => {
   await inProject('remote', 'remove', 'origin');
   expect(await act('commit')).toMatchObject({ success: true });
   expect(await committed()).toEqual(OWN);

@@ -6,7 +6,7 @@ import { createTemporaryFolder, makeRepository, setGitIdentity } from '../../pro
 import { copyCheckoutState } from './copy-checkout-state';
 import { createWorktreeNotesForAgent } from './describe-files';
 
-it("the notes for an agent name the user's uncommitted changes and the repositories that its worktree lacks", async () => {
+it("the notes for an agent list the user's uncommitted changes and the nested repositories that are missing from the agent's worktree", async () => {
   const project = join(await createTemporaryFolder(onTestFinished), 'shop');
   for (const path of ['', 'api', 'packages/web', 'node_modules/tool', 'parts', 'worktrees']) {
     const folder = join(project, path);

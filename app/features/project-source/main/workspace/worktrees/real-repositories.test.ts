@@ -159,7 +159,7 @@ it('creating a worktree works in a project whose git folder is stored elsewhere'
   expect(await findCheckout(ofUser, ofUser)).toMatchObject({ path: ofUser, repoRoot: ofUser });
 });
 
-it('a new worktree gets the committed versions of conflicted files, and files whose names are not valid text', async () => {
+it("a new worktree contains the committed version of a file with merge conflicts, and copies of files whose names aren't valid UTF-8", async () => {
   const name = Buffer.from([0x6e, 0xff, 0x2e, 0x74]);
   const pathOf = (place: string) => Buffer.concat([Buffer.from(`${place}/`), name]);
   await git('checkout', '-qb', 'other');

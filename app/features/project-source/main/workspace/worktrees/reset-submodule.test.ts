@@ -56,7 +56,7 @@ async function moveForward(): Promise<void> {
   await inProject('commit', '-qm', 'Newer library');
 }
 
-it('a submodule in a new worktree has the commit that the project names, even without git submodule update', async () => {
+it('a submodule in a new worktree has the commit that the project records, even if the submodule in the project folder is outdated', async () => {
   await moveForward();
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
@@ -109,7 +109,7 @@ it("the warning about an unpushed submodule contains the command to push it and 
 });
 
 it.each(['uncommitted', 'committed'])(
-  "removing the user's submodule from a chat saves the agent's %s work in the submodule",
+  "when the user's submodule is removed from a chat, the agent's work in the submodule is saved (%s)",
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();
