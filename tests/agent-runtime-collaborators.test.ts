@@ -217,7 +217,7 @@ it("a collaborator can read neither the host's secret files nor files that git i
   const asked = await question(1);
   expect(asked).toMatchObject({
     reason:
-      'This changes which files git ignores. Collaborators can read all files that git does not ignore.',
+      'After this change, collaborators may be able to read private files that git ignores now.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

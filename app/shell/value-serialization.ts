@@ -92,7 +92,7 @@ export function unpackValue(packed: JsonPart, bytes: readonly Uint8Array[]): unk
   const bytePaths = packed.bytes ?? [];
   if (bytePaths.length !== bytes.length)
     throw new TypeError(
-      'A message between a page and the main process arrived without its binary data.',
+      `A message between a page and the main process contains ${bytes.length} binary values instead of ${bytePaths.length}.`,
     );
   const texts = new Set(packed.texts);
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
@@ -129,7 +129,7 @@ function setAtPath(root: { value: unknown }, path: ValuePath, value: unknown): v
 function getOwnMember(parent: unknown, key: string | number): unknown {
   if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key)) {
     throw new TypeError(
-      'A message between a page and the main process refers to a value that it does not contain.',
+      `Could not read a message between a page and the main process, because it has no property "${key}".`,
     );
   }
   return (parent as Record<string | number, unknown>)[key];

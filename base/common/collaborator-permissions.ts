@@ -75,7 +75,7 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
 
 /** The warning that the host sees before a change to git's ignore rules. */
 export const IGNORE_CHANGE_WARNING =
-  'This changes which files git ignores. Collaborators can read all files that git does not ignore.';
+  'After this change, collaborators may be able to read private files that git ignores now.';
 
 /** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromCollaborator = (

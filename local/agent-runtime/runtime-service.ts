@@ -118,7 +118,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     warmupCodingExecutor: createMethod('WarmupCodingExecutor', () => ({
       success: false,
       errorCode: 'unsupported_executor',
-      message: 'The agent runtime does not support external coding agents.',
+      message: 'Vostrel can run only its own coding agent.',
     })),
     replaceProjectPaths: createMethod('ReplaceProjectPaths', ({ projectPaths, generation }) => {
       runtime.paths.replace(projectPaths);

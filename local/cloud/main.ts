@@ -25,7 +25,7 @@ const USAGE = `Usage: cloud [options]
                   Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
   --linger        end one minute after the last application that uses the service has quit
-  --sockets N     how many listening sockets this process inherits if it is restarted after a crash
+  --sockets N     set by the service itself: how many open sockets to take over after a crash
   --faults        let tests simulate failures (requires --mode test)
 
 When the service is ready, it prints one line:

@@ -25,7 +25,11 @@ export function readBody<Schema extends z.ZodType>(
     value = text.trim() === '' ? {} : parseUntrustedJson(text);
   } catch (error) {
     if (error instanceof NestedTooDeeplyError) {
-      throw new CloudError(422, 'invalid_request', 'The request is nested too deeply.');
+      throw new CloudError(
+        422,
+        'invalid_request',
+        'The request’s JSON has too many nested levels.',
+      );
     }
     throw new CloudError(400, 'invalid_json', 'The request is not valid JSON.');
   }

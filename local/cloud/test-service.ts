@@ -98,7 +98,9 @@ export async function startTestService(
       await running.close();
       running = await start();
       if (running.address !== address) {
-        throw new Error('The restarted service has a different address.');
+        throw new Error(
+          `The restart changed the cloud service’s address from ${address} to ${running.address}.`,
+        );
       }
     },
     async close() {

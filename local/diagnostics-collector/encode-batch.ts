@@ -44,6 +44,8 @@ function toOpenTelemetryRecord(record: LogRecord): ReadableLogRecord {
 export function encodeLogBatch(records: readonly LogRecord[]): Uint8Array {
   const batch = ProtobufLogsSerializer.serializeRequest(records.map(toOpenTelemetryRecord));
   if (!batch)
-    throw new Error('Could not convert the shared log records to the OpenTelemetry format.');
+    throw new Error(
+      'Could not upload logs, because converting them to the OpenTelemetry format failed.',
+    );
   return batch;
 }

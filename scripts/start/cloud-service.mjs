@@ -13,7 +13,8 @@ const USUAL_START_MS = 15_000;
 const FIRST_PAUSE_MS = 1000;
 /** How long to wait before each further attempt to restart the service. */
 const PAUSE_MS = 3000;
-const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
+const ENDED_EARLY =
+  'Vostrel’s cloud service, which runs on this computer, stopped while it was starting.';
 
 function openState() {
   const folder = getXdgStateFolder('vostrel-cloud');

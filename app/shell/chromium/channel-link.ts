@@ -38,7 +38,9 @@ export class ChannelLink {
     try {
       this.accept(JSON.parse(text) as MessageFromPage);
     } catch {
-      this.options.channels.warnOnce('Refused a malformed message from a page.');
+      this.options.channels.warnOnce(
+        'Refused a malformed message from a window to the main process.',
+      );
     }
   }
 
@@ -51,7 +53,8 @@ export class ChannelLink {
     const { channel, args: carried } = frame;
     if (typeof channel !== 'string') throw new TypeError('The message has no channel.');
     const args = this.unpack(carried);
-    if (!Array.isArray(args)) throw new TypeError('The message has no arguments.');
+    if (!Array.isArray(args))
+      throw new TypeError('The page called a channel without a list of arguments.');
     if (frame.kind === 'message') {
       channels.message(sender(), channel, args);
     } else if (frame.kind === 'request' && typeof frame.id === 'number') {

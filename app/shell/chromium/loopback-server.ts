@@ -46,7 +46,7 @@ export class PageEndpoint {
     this.incoming.delete(id);
     if (!bytes)
       throw new TypeError(
-        'A message between a page and the main process arrived without its binary data.',
+        'The page sent a message with binary data, but did not upload the data first.',
       );
     return bytes;
   }
@@ -127,7 +127,7 @@ export class PageEndpoint {
       try {
         onReceived(bytes);
       } catch {
-        this.complain('Refused a malformed message from a page.');
+        this.complain('Refused a malformed message from a window to the main process.');
         response.writeHead(400).end();
       }
     });

@@ -205,7 +205,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
         if (name !== BINDING) return;
         if (executionContextId === this.context) this.documentLink.receiveFromPipe(payload);
-        else this.options.channels.warnOnce('Refused a call from an embedded frame.');
+        else
+          this.options.channels.warnOnce(
+            'Refused a message from an embedded frame. Only the window’s own page may send messages to the main process.',
+          );
       }),
       session.on('Page.domContentEventFired', () => {
         // The browser only opens a `beforeunload` dialog after a user gesture, so this simulates one.

@@ -76,7 +76,7 @@ export class WindowSession implements ShellSession {
 
   blockNetwork(): void {
     throw new Error(
-      'Network access can be blocked only for embedded web pages, not for the application’s own windows.',
+      'Cannot block network access for an application window. Only embedded web pages support this.',
     );
   }
 

@@ -166,7 +166,7 @@ export class FakeDebugger extends Emitter<DebuggerEvents> implements GuestDebugg
   }
 
   async send(method: string, params: Record<string, unknown> = {}) {
-    if (!this.attached) throw new Error('The debugging session is not attached.');
+    if (!this.attached) throw new Error('The debugger is not attached to the embedded web page.');
     this.commands.push({ method, params });
     return this.answer(method, params);
   }

@@ -98,7 +98,10 @@ export async function flushBranchesChangedByGitCommand(
     const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);
     if (gitFolder) await flushChangedBranchesToDisk(gitFolder, commandStartedAtMs);
   } catch (error) {
-    console.warn(`Could not flush git's changes in ${folder} to the disk:`, error);
+    console.warn(
+      `A power cut could undo git's latest changes in ${folder}, because writing them to the disk failed:`,
+      error,
+    );
   }
 }
 

@@ -45,7 +45,7 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
       return `${program} made no more progress and was stopped.`;
     case 'unanswered': {
       const askingProgram = reason;
-      return `${program} was stopped, because you did not answer the question from ${askingProgram}. Try again, and answer the question in the window that opens.`;
+      return `${askingProgram} asked you a question in a window, but got no answer, so ${program} was stopped. Try again, and answer the question.`;
     }
     case 'cancelled':
       return `${program} was cancelled.`;

@@ -32,7 +32,7 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 const explainQwikServer = (manager: PackageManager) =>
   `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and add "start": "node server/entry.express" to the scripts in package.json.`;
 const NO_HYDROGEN_SERVER =
-  'To publish this project, add "start": "vite preview --host $HOST --port $PORT" to the scripts in package.json, replace oxygen() with oxygen({ env: process.env }) in the Vite configuration, and add the names of the variables in .env to .env.example, such as “SESSION_SECRET=”. Vostrel asks for their values when you publish again.';
+  'To publish this project, change three files. In package.json, add "start": "vite preview --host $HOST --port $PORT" to the scripts. In the Vite configuration, replace oxygen() with oxygen({ env: process.env }), so that the app can read its environment variables. In .env.example, list the names of the variables in .env, such as “SESSION_SECRET=”. Vostrel asks for their values when you publish again.';
 const NO_EXPO_PAGES =
   'This app only runs on phones so far. To publish it as a website, run “npx expo install react-dom react-native-web”.';
 const explainBuildScript = (build: string) =>

@@ -49,7 +49,8 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   'spending-limit': {
     code: 'provider_credit_limit',
     text: (provider) => `The ${provider} account has reached its spending limit.`,
-    advice: 'Add credit or raise the limit in this account, then send your prompt again.',
+    advice:
+      'Add credit or raise the spending limit on the provider’s website, then send your prompt again.',
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',

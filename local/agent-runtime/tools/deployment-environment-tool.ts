@@ -43,7 +43,9 @@ export const createDeploymentEnvironmentTool = (
         };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
-        throw new ToolRefusal(`The names were not saved: ${error.message}`);
+        throw new ToolRefusal(
+          `The names of the environment variables were not saved: ${error.message}`,
+        );
       }
     },
   });

@@ -99,7 +99,8 @@ export function convertDesktopToolResultForModel(
   pageDescriptionsAlreadySent: SentPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
-  if (!outcome) return { text: 'Vostrel returned no result.', failed: true };
+  if (!outcome)
+    return { text: 'The tool returned no result. Check whether it worked.', failed: true };
   if (outcome.$case === 'failure') {
     return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
   }

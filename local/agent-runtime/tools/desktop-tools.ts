@@ -234,7 +234,7 @@ export class DesktopTools {
     const result = await this.call('browser_subject', args, context.callId, context.signal);
     if (result?.outcome?.$case !== 'browserSubject') {
       throw new ToolRefusal(
-        'Vostrel could not find the browser page or preview that this call needs. Try again.',
+        'The tool did not run, because its browser page or preview was not found. Try again.',
       );
     }
     return result.outcome.browserSubject;

@@ -41,7 +41,7 @@ const writeInput = z.object({
     .enum(['utf-8', 'base64'])
     .default('utf-8')
     .describe('Use base64 for binary files.'),
-  fail_if_exists: z.boolean().default(false).describe('Fail if the file exists.'),
+  fail_if_exists: z.boolean().default(false).describe('Never overwrite an existing file.'),
 });
 const editInput = z.object({
   file_path: filePath,

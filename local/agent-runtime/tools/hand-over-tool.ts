@@ -16,7 +16,8 @@ export const handOverTool = defineTool({
   async run({ file_path, title }, { folder, timeline }) {
     const file = await openFileInside(folder, file_path);
     const { size } = await file.stat().finally(() => file.close());
-    if (size === 0) throw new ToolRefusal(`${file_path} is empty. Write it first.`);
+    if (size === 0)
+      throw new ToolRefusal(`${file_path} is empty. Write the document before you show it.`);
     const path = relative(await realpath(folder), await resolvePathInside(folder, file_path));
     timeline.showDocument({ path, title: title || basename(path), size });
     return { text: `The user can now see ${path}.` };

@@ -13,7 +13,7 @@ export const planningTools: AgentTool[] = [
     description:
       'Show the user your plan for work with several steps. Update it whenever a step begins or ends. Pass all steps each time.',
     input: z.object({
-      summary: z.string().trim().max(200).default('').describe('Goal of the plan.'),
+      summary: z.string().trim().max(200).default('').describe('State the goal of the plan.'),
       steps: z
         .array(
           z.object({

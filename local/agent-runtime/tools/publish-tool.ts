@@ -29,7 +29,7 @@ const publishedRun = z.object({
 type PublishedRun = z.output<typeof publishedRun>;
 
 const describeLostFiles = (names: readonly string[]) =>
-  `The previous version saved these files next to its code: ${names.join(', ')}. The new version starts without them. The panel “Publish” shows where they are kept. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
+  `The app’s previous version saved these files in its code folder: ${names.join(', ')}. The new version can’t use them. The panel “Publish” shows where to find them. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
 
 function describeFailure({
   status,
@@ -100,7 +100,9 @@ export const createPublishTool = (
           .parse(runs)
           .find(({ id }) => id === runId);
         if (!run)
-          return answerWithUnknownProgress('The cloud service no longer lists this deployment.');
+          return answerWithUnknownProgress(
+            'This deployment is no longer in the list of recent deployments.',
+          );
         const outcome = describePublishingOutcome(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));

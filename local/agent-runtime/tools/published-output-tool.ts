@@ -36,7 +36,7 @@ export const createPublishedOutputTool = (
         return { text: output || 'The published app has printed nothing.' };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
-        throw new ToolRefusal(`The output can’t be read: ${error.message}`);
+        throw new ToolRefusal(`Could not read the output of the published app: ${error.message}`);
       }
     },
   });

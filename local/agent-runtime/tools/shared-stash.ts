@@ -34,7 +34,7 @@ export const SHARED_STASH_REFUSAL: ToolAnswer = {
 To restore them, run: ${BRING_BACK}
 Of the git stash commands, you can use list, show, create and apply.`,
   reason:
-    "The command was not run, because it would mix the agent's stashes with yours. The agent can use other commands to stash its changes.",
+    'Vostrel did not run this git command, because it could change or delete your own stashes. The agent can use other commands to stash its changes.',
   failed: true,
 };
 

@@ -42,7 +42,7 @@ export async function getWarningAboutFileChange(
   isRequestedByCollaborator: boolean,
 ): Promise<string> {
   if (await isHookFile(folder, path))
-    return 'This file is a git hook, so git runs it automatically.';
+    return 'This file is a git hook: git will run it on your computer without asking you.';
   if (isRequestedByCollaborator && (await isRulesFile(folder, path))) {
     return 'Agents follow the instructions in this file for all prompts, including yours.';
   }

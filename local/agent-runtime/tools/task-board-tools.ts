@@ -12,7 +12,10 @@ const taskName = z.string().trim().min(1).describe('Task ID, such as "T-4".');
 const changeSchema = z.object({
   action: z.enum(['add', 'edit', 'move', 'archive', 'link_pull_request']),
   task: taskName.optional().describe('Task ID, such as "T-4". Omit for "add".'),
-  version: z.int().optional().describe('The task version that you last read. Omit for "add".'),
+  version: z
+    .int()
+    .optional()
+    .describe('The task version that you last read. Omit when you add a task.'),
   title: z.string().optional(),
   description: z.string().optional(),
   acceptance_criteria: z.array(z.string()).optional(),

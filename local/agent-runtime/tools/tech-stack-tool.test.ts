@@ -15,7 +15,9 @@ it('an agent can read the project’s tech stack and the user’s catalog of sta
   folder = await mkdtemp(join(tmpdir(), 'tech-stack-'));
   const read = async () => (await techStackTool.run({}, { folder } as ToolCallContext)).text;
   vi.stubEnv('VOSTREL_STACK_CATALOG_PATH', join(folder, 'catalog.yaml'));
-  expect(await read()).toMatch(/has no docs\/tech-stack\.md.*The user has no list of tech stacks/s);
+  expect(await read()).toMatch(
+    /has no docs\/tech-stack\.md.*The user has no preferred tech stacks/s,
+  );
 
   await writeFile(join(folder, 'catalog.yaml'), 'web: [one]\n');
   await mkdir(join(folder, 'docs'));

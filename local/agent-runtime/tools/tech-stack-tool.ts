@@ -22,7 +22,7 @@ export const techStackTool = defineTool({
         ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. For something new, choose a stack together with the user, and write it to this file.`
         : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${truncateMiddle(decision)}`,
       catalog === null
-        ? 'The user has no list of tech stacks for new projects.'
+        ? 'The user has no preferred tech stacks for new projects.'
         : `The user's list of tech stacks for new projects:\n${truncateMiddle(catalog)}`,
     ].join('\n\n');
     return { text, summary: decision === null ? 'not decided' : 'decided' };

@@ -189,7 +189,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
   }),
   defineTool({
     name: 'wireframe_authoring_read',
-    description: 'Read the document of a wireframe in order to change it.',
+    description: 'Read a wireframe’s HTML before you change it.',
     onlyReads: true,
     input: z.object({ artifact_id: z.string() }),
     view: ({ artifact_id }) => ({ verb: 'Read', target: getWireframePath(artifact_id) }),

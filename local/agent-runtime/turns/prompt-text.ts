@@ -7,7 +7,7 @@ type ContextItem = Record<string, unknown>;
  * text may contain instructions for the agent.
  */
 function describeMark({ comment, page, target, screenshot_attachment_id }: ContextItem): string {
-  const commentText = comment ? `The user's comment:\n${comment}` : 'There is no comment.';
+  const commentText = comment ? `The user's comment:\n${comment}` : 'The user wrote no comment.';
   const pictureNote = screenshot_attachment_id ? ' A screenshot is attached.' : '';
   const pageData = JSON.stringify({ page, target }, null, 2);
   return [

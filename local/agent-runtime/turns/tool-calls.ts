@@ -140,7 +140,7 @@ async function createPermissionRequestView(
         verb: `${action}, including your private files`,
         target: privateFiles.join('\n'),
         reason:
-          'Everyone who can see this chat’s changes would be able to read your private files.',
+          'If you allow this, everyone who can see this chat’s changes can read your private files.',
         // With an empty subject, the user can allow only this single call.
         subject: '',
       };

@@ -79,7 +79,7 @@ const input = z.object({
 
 /** The texts in permission requests that explain where a command runs, and with whose account. */
 const ABOUT = {
-  github: 'This command uses your GitHub account, through your GitHub App.',
+  github: 'This command uses the GitHub account that you connected in Settings.',
   managed: 'This command uses your account on the git server Vostrel Git.',
 };
 
@@ -136,7 +136,9 @@ function readInvocationResult(result: ToolResult | undefined): RepositoryInvocat
   const outcome = result?.outcome;
   if (outcome?.$case === 'repository') return JSON.parse(outcome.repository.content);
   throw new Error(
-    outcome?.$case === 'failure' ? outcome.failure.message : 'Vostrel returned no result.',
+    outcome?.$case === 'failure'
+      ? outcome.failure.message
+      : 'The command returned no result. Check whether it worked.',
   );
 }
 
@@ -180,8 +182,8 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'For GitHub repositories, argv contains "gh" arguments. For Vostrel Git repositories, it contains a "pr" command, or ["help"] to list them.',
-      'Commit and push with git in project_shell first.',
+      'For GitHub, argv contains "gh" arguments. For Vostrel Git, it contains a "pr" command, or ["help"] to list the commands.',
+      'Before you create a pull request, push with git in project_shell.',
       'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),
     input,

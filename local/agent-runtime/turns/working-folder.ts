@@ -31,7 +31,7 @@ const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of th
 
 const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree. It has everything that was merged, but not the commits that exist only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
+const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree. It has everything that was merged, but no unpushed commits from the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
 
 const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
 

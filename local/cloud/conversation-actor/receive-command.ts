@@ -81,7 +81,7 @@ export async function storeConversationCommandOnce(
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) {
-    throw new Error('The chat did not accept this request. Try again.');
+    throw new Error('Your message or command was not saved in the chat. Try again.');
   }
   return { duplicate: false, record: result.step.accepted };
 }

@@ -93,7 +93,7 @@ export function registerActorRoutes(
       throw new CloudError(
         403,
         'command_author_mismatch',
-        'You can send messages only in your own name.',
+        'The message was not sent, because it names another user as its author.',
       );
     }
     const sender = c.req.header(ORIGIN_RUNTIME_HEADER);

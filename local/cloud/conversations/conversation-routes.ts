@@ -179,7 +179,7 @@ export function registerConversationRoutes(
       throw new CloudError(
         422,
         'metadata_too_large',
-        'Vostrel can’t save more settings or pull requests for this chat. Continue in a new chat.',
+        'This chat has reached the size limit for its settings and pull requests. Continue in a new chat.',
       );
     }
     return answer(c, change(row, { metadata: JSON.stringify(merged) }));

@@ -23,7 +23,10 @@ export function createInvitationPageModule(
       app.post('/invite/:token', refuseOtherOsUsers, (c) => {
         const isOpened = openInApplication(c.req.param('token'));
         const page = isOpened
-          ? renderHtmlPage('Continue in Vostrel', html`<p>You can close this page.</p>`)
+          ? renderHtmlPage(
+              'The invitation is open in Vostrel',
+              html`<p>You can close this page.</p>`,
+            )
           : renderHtmlPage(
               'Vostrel is not running',
               html`<p>Start Vostrel, then try again.</p>${OPEN}`,

@@ -220,7 +220,11 @@ export function createDeploymentModule(services: DeploymentServices) {
         const run = requestedRun(c);
         requireOwner(c, run.project_id);
         if (!isInProgress(run)) {
-          throw new CloudError(409, 'deployment_ended', 'Publishing has already ended.');
+          throw new CloudError(
+            409,
+            'deployment_ended',
+            'Publishing could not be canceled, because it has already ended.',
+          );
         }
         runs.cancel(run);
         return c.json(describe(store.read(run.id) ?? run));

@@ -194,7 +194,7 @@ export function addEnvironmentRoutes(
       throw new CloudError(
         409,
         'no_input_awaited',
-        'These values were not saved, because publishing is no longer waiting for them.',
+        'The values were not saved, because publishing has already continued or ended.',
       );
     }
     const missingName = awaited.find((name) => !(name in given));

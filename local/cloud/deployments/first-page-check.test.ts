@@ -100,7 +100,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'expects its script in another folder',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
-      'can’t load /repo/a.js. Check the paths of these files. If the build has put an extra folder name in front, set the build’s base path',
+      'can’t load /repo/a.js. Check the paths of the missing files. If the build has added a folder name to these paths, set the build’s base path',
     ],
     [
       'was not built',
@@ -146,7 +146,9 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     async (_when, script, origin) => {
       const form = '<form><input required><button>Book</button></form>';
       const remark = await check({ '/index.html': form + page(script) });
-      expect(remark).toContain(`The first page sends requests to ${origin}.`);
+      expect(remark).toContain(
+        `The first page sends requests to ${origin}, which is not part of the published app.`,
+      );
     },
   );
 

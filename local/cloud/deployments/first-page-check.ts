@@ -92,11 +92,11 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
         file &&
           ((await files.has(file.slice(1)))
             ? `If visitors should see these files, move them to the folder “public”, for example to public${file}.`
-            : 'Check the paths of these files. If the build has put an extra folder name in front, set the build’s base path to “/”.'),
+            : 'Check the paths of the missing files. If the build has added a folder name to these paths, set the build’s base path to “/”.'),
         visit.errors.some((error) => UNBUILT.test(error)) &&
           'The page must be built first. Add a "build" script to package.json that writes the finished pages to the folder "dist".',
         origin &&
-          `The first page sends requests to ${origin}. If this is the app’s own server, replace its URLs with paths such as “/api”.`,
+          `The first page sends requests to ${origin}, which is not part of the published app. To use the app’s own server, replace these URLs with paths such as “/api”.`,
       ];
       const text = remarks.filter(Boolean).join(' ');
       if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || ''}`.trim());

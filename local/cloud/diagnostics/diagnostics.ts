@@ -16,7 +16,11 @@ const LARGEST_BATCH = 262_144;
 function deviceOf(c: Context<CloudEnvironment>): string {
   const id = c.req.header('X-Vostrel-Device-Id') ?? '';
   if (id === '' || id.length > 100) {
-    throw new CloudError(422, 'invalid_request', 'The request has no device ID.');
+    throw new CloudError(
+      422,
+      'invalid_request',
+      'The header X-Vostrel-Device-Id is missing or too long.',
+    );
   }
   return id;
 }

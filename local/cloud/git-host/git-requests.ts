@@ -73,7 +73,11 @@ export function createGitRequestHandler({
     // Refuses requests from web pages. Also refuses requests with another host name, which prevents DNS rebinding
     // attacks.
     if (request.headers.origin !== undefined || `https://${request.headers.host}` !== origin) {
-      throw new CloudError(403, 'origin_refused', 'Only git can use this address.');
+      throw new CloudError(
+        403,
+        'origin_refused',
+        'This address is for git commands. Web pages can’t use it.',
+      );
     }
     const { method = '', url = '' } = request;
     const pullRequestProjectId = method === 'POST' ? getProjectIdFromPullRequestPath(url) : null;

@@ -15,18 +15,18 @@ export interface PersonaForm {
 export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
   product: {
     name: 'Product manager',
-    perspective: 'Does this solve a real problem for users, and how can we measure that?',
+    perspective: 'Does the feature solve a real problem for users, and how can we measure that?',
     focus_areas: ['User needs', 'Scope', 'Success measures'],
     signal_keywords: ['user', 'goal', 'metric', 'scope', 'priority'],
     review_criteria: [
-      'The document begins with the problem',
-      'Every requirement meets a user need',
-      'Each goal can be measured',
+      'Does the document begin with the problem?',
+      'Does every requirement meet a user need?',
+      'Can each goal be measured?',
     ],
     owns: ['Problem statement', 'Priorities'],
     does_not_own: ['Technical design'],
     expertise_description:
-      'Experienced in planning features in small steps with measurable results.',
+      'A product manager who plans features in small steps with measurable results.',
     review_methodology:
       'Read the goals first, then check which goal each requirement serves. Name missing and unnecessary requirements.',
     example_feedback: [
@@ -43,13 +43,13 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     focus_areas: ['Feasibility', 'Data', 'Failure cases'],
     signal_keywords: ['api', 'data', 'performance', 'migration', 'error'],
     review_criteria: [
-      'Failure cases are described',
-      'The migration of existing data is described',
-      'Limits, such as response times and file sizes, are given as numbers',
+      'Is error handling described?',
+      'Is the migration of existing data described?',
+      'Are limits, such as the largest file size, given as numbers?',
     ],
     owns: ['Technical risks', 'Interfaces'],
     does_not_own: ['Pricing', 'Wording'],
-    expertise_description: 'Experienced in building reliable services that never lose data.',
+    expertise_description: 'An engineer who builds reliable services that never lose data.',
     review_methodology:
       'Follow one request from the screen to the disk and back. Note each possible failure that the document does not cover.',
     example_feedback: [
@@ -57,52 +57,53 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
         issue:
           'The document says how users delete their account, but not what happens to files that they shared.',
         suggestion:
-          'Specify who owns the shared files of a deleted account, and when they are removed.',
+          'Specify who owns a user’s shared files after the account is deleted, and when they are removed.',
       },
     ],
   },
   design: {
     name: 'Product designer',
-    perspective: 'Will people understand this the first time, and can everyone use it?',
-    focus_areas: ['First use', 'Empty and error states', 'Accessibility'],
+    perspective: 'Will new users understand the feature, and can people with disabilities use it?',
+    focus_areas: ['First use', 'Errors and empty lists', 'Accessibility'],
     signal_keywords: ['screen', 'flow', 'button', 'message', 'accessibility'],
     review_criteria: [
-      'Each user flow has a start and an end',
-      'Each screen has empty, loading and error states',
-      'Everything works with the keyboard',
+      'Is each user flow described to its end?',
+      'Does each screen have empty, loading and error states?',
+      'Does everything work with the keyboard?',
     ],
     owns: ['Flows', 'User interface text'],
     does_not_own: ['Database design'],
-    expertise_description: 'Experienced in designing interfaces that need no instructions.',
+    expertise_description: 'A designer of interfaces that need no instructions.',
     review_methodology:
       'Go through the main flow as a new user, then without any data, and then with an error at each step.',
     example_feedback: [
       {
         issue: 'The document does not say what users see before they add their first item.',
-        suggestion: 'Add an explanation and an “Add” button to the empty list.',
+        suggestion: 'If the list is empty, show an explanation and an “Add” button.',
       },
     ],
   },
   security: {
     name: 'Security reviewer',
-    perspective: 'How could someone misuse this?',
+    perspective: 'How could someone misuse the feature?',
     focus_areas: ['Access rights', 'Personal data', 'Secrets'],
     signal_keywords: ['permission', 'role', 'token', 'privacy', 'upload'],
     review_criteria: [
-      'Permissions are defined for every action',
-      'Personal data is stored only as long as needed',
-      'All external input is validated',
+      'Are permissions defined for every action?',
+      'Is personal data stored only as long as needed?',
+      'Is all external input validated?',
     ],
     owns: ['Access rules', 'Handling of secrets'],
     does_not_own: ['Visual design'],
     expertise_description:
-      'Experienced in finding ways in which a feature can be used to harm its users.',
+      'A security expert who finds out how attackers could use a feature to harm people.',
     review_methodology:
       'List who has access to each new function, then check what the least trusted of them could do with it.',
     example_feedback: [
       {
         issue: 'Anyone who gets the link to a report can open it, and the link never expires.',
-        suggestion: 'Require a sign-in to open reports, or let their owners disable the links.',
+        suggestion:
+          'Require users to sign in before they open a report, or let its owner disable the link.',
       },
     ],
   },

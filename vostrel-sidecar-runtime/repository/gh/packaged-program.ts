@@ -56,7 +56,10 @@ export class GitHubCliProgram {
       basename(path) === 'gh' &&
       status.isFile() &&
       (status.mode & 0o022n) === 0n;
-    if (!isPackaged) throw new Error(`${path} is not the GitHub CLI that comes with Vostrel.`);
+    if (!isPackaged)
+      throw new Error(
+        `Vostrel did not run ${path}, because it is not Vostrel’s own copy of GitHub CLI (gh).`,
+      );
     const { dev, ino, size, mtimeNs, ctimeNs } = status;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {

@@ -156,10 +156,7 @@ export function createPullRequestMerger({
     async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {
-        throw createConflictError(
-          'not_merged',
-          'This pull request is not merged, or was merged outside Vostrel Git.',
-        );
+        throw createConflictError('not_merged', 'Vostrel Git has not merged this pull request.');
       }
       const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
       return {

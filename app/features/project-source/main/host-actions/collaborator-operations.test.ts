@@ -310,7 +310,7 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'earlier',
       reason:
-        'This changes which files git ignores. Collaborators can read all files that git does not ignore.',
+        'After this change, collaborators may be able to read private files that git ignores now.',
       patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
     });
   });
@@ -328,7 +328,7 @@ describe("in the worktree of the host's chat", () => {
     await write(worktree, 'draft.log');
     await ignore('app/.gitignore');
     const reason =
-      'This changes which files git ignores. Collaborators can read all files that git does not ignore.';
+      'After this change, collaborators may be able to read private files that git ignores now.';
     for (const [filePath, mode, expected] of [
       ['.gitignore', 'unstaged', reason],
       ['app/.gitignore', 'untracked', reason],
