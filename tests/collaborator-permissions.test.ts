@@ -63,7 +63,7 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   await press('Show uncommitted changes');
   await press('Revert file');
   await press('Delete file');
-  await other.getByText(/The chat’s host may have to allow this change first/).waitFor(WAIT);
+  await other.getByText(/The chat’s host may have to approve your action first/).waitFor(WAIT);
   const card = page.locator('.permission-request-card', { hasText: 'Delete:from-afar' });
   await card.waitFor(WAIT);
   expect(existsSync(join(folder, 'from-afar'))).toBe(true);

@@ -37,7 +37,7 @@ type Step = () => Promise<unknown>;
 
 it.each<[string, begin: Step, end: Step]>([
   [
-    'Agents can’t change files on this computer yet.',
+    'Vostrel can’t give agents access to files on this computer.',
     refuse(403, '/chat/host-actions/nats-credentials'),
     allow,
   ],

@@ -96,7 +96,7 @@ it.runIf(isGhInstalled)(
     await openChanges();
     await describeCommit('wip');
     await press('Commit changes');
-    await seen(/which only you have changed: index\.html, todo\.txt\. /);
+    await seen(/files that you have changed, but the agent has not: index\.html, todo\.txt\. /);
     await press('Leave out');
     await seen(/Say what you did\./);
     await describeCommit('Add the first');
@@ -115,7 +115,7 @@ it.runIf(isGhInstalled)(
     await git('switch', '-q', 'spike');
     await press('Sync GitHub');
     await seen(
-      /^Synced to GitHub on vostrel.*\. Not committed, as you chose earlier: index\.html, todo\.txt\.$/,
+      /^Synced to GitHub on vostrel.*\. As you chose earlier, Vostrel did not commit index\.html, todo\.txt\.$/,
     );
 
     await beginChat('write third.txt: three');
@@ -123,7 +123,9 @@ it.runIf(isGhInstalled)(
     await press('Push spike first');
     await seen('Pushed spike.');
     await press('Create pull request');
-    await seen(/^Created PR .* Not committed, as you chose earlier: index\.html, todo\.txt\.$/);
+    await seen(
+      /^Created PR .* As you chose earlier, Vostrel did not commit index\.html, todo\.txt\.$/,
+    );
     await press('Squash and merge');
     await press('Confirm squash and merge');
     await seen(/^Merged PR/);
@@ -148,7 +150,9 @@ it.runIf(isGhInstalled)(
     await git('commit', '-q', '--amend', '--no-edit', 'key.txt');
     await openChanges();
     await press('Create pull request');
-    await seen(/You removed commits from your spike, but this chat still has them: “Key”/);
+    await seen(
+      /Nothing was pushed, because this chat still has commits that you removed from your spike: “Key”/,
+    );
     await press('Continue without these commits');
     await seen(/branch has a commit that you haven't pushed to GitHub yet: “Key”/);
     await press('Include these commits');

@@ -67,7 +67,7 @@ export const sessionSupervisor: Service<
         // Stops all previews after signing out, because the user could no longer see or stop them.
         if (reason === 'desktop-logout') {
           services.browserWorkspaces.stopAllPreviews().catch((error) => {
-            console.error('Previews could not be stopped after the logout:', error);
+            console.error('Could not stop the previews after the user signed out:', error);
           });
         }
         backendLifecycle.propagateAccessTokenChange(reason).catch((error) => {

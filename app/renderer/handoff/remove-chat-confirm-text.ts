@@ -91,14 +91,14 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
   const localWorkList = localWork && `These unmerged changes will be kept:\n${localWork}`;
   if (remoteChatCount === 0) return localWorkList;
   const remoteChats = formatCount(remoteChatCount, 'chat');
-  return `${localWorkList}${remoteChats} ran on another computer, which will keep any unmerged changes.\n`;
+  return `${localWorkList}${remoteChats} ran on another computer. Any unmerged changes will be kept there.\n`;
 }
 
 function describeKeptWork({ amount, folder, branch }: UnmergedWork): string {
   const location = branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
   return amount
     ? `This chat’s unmerged changes will be kept: ${amount} ${location}.\n`
-    : `This chat ran on another computer, which will keep any unmerged changes ${location}.\n`;
+    : `This chat ran on another computer. Any unmerged changes will be kept there, ${location}.\n`;
 }
 
 /**

@@ -95,9 +95,9 @@ export function describeUserFilesInCommit(
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   const sentences = [
     untouched.length > 0 &&
-      `The commit would include these files, which only you have changed: ${formatFileNames(untouched)}.`,
+      `The commit would include files that you have changed, but the agent has not: ${formatFileNames(untouched)}.`,
     reworkedFiles.length > 0 &&
-      `The commit would include these files, which you have never committed and this chat has changed or moved: ${formatFileNames(reworkedFiles)}.`,
+      `The commit would include files that you have never committed, but the agent has changed or moved: ${formatFileNames(reworkedFiles)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }

@@ -89,7 +89,7 @@ async function openOwnerContext(
     const accessToken = await checked(options.getAccessToken(), requireCurrent);
     if (!accessToken) throw new Error('Sign in before moving this chat locally.');
     const call = callHandoffService(options.apiBaseUrl, path, {
-      operation: 'Local project setup',
+      operation: 'Setting up the project on this computer',
       method: body ? 'POST' : 'GET',
       body,
       accessToken,

@@ -22,7 +22,7 @@ interface CodeBackupControlProps {
 }
 
 const WHAT_IS_COPIED =
-  'Backs up the project folder and the changes made in its chats to this computer.';
+  'Saves a copy of the project folder and of the changes in its chats on this computer.';
 const WHAT_IS_EXCLUDED =
   'The backup doesn’t include files with secrets, or other repositories inside the project.';
 

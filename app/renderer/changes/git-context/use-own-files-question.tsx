@@ -74,7 +74,7 @@ export function useAskToCommitUserChanges(): {
     <ConfirmDialog
       {...common}
       title="Include your files in the commit?"
-      description={`${describeUserFilesInCommit(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
+      description={`${describeUserFilesInCommit(askedFiles, listNames)} If you leave these files out, your other chats won’t commit them either.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

@@ -24,7 +24,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
           : `The branch ${branch} isn’t on GitHub yet`,
       description: isMissing
         ? `Push ${branch} before you create this chat’s pull request.`
-        : `Push ${branch} first. Otherwise, your own commits may end up in this chat’s pull request, and your project folder can’t be updated after the merge.`,
+        : `Push ${branch} first. Otherwise, this chat’s pull request may include your unpushed commits, and your project folder can’t be updated after the merge.`,
       button: `Push ${branch} first`,
     });
   }

@@ -14,7 +14,7 @@ export const showHostApprovalNoticeIfSlow = <Answer>(
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
     ? showMessageIfSlow(
-        'Still waiting. The chat’s host may have to allow this change first.',
+        'The chat’s host may have to approve your action first.',
         pendingResponse,
         noticeDelayMs,
       )

@@ -98,7 +98,7 @@ describe('the readiness of an agent runtime', () => {
       {
         backend: { missingLink: readOnly },
         facts: { waitedMs: 3000 },
-        says: 'Agents can’t change files on this computer yet. Not now. Vostrel will keep trying.',
+        says: 'Vostrel can’t give agents access to files on this computer. Not now. Vostrel will keep trying.',
         status: 'connected',
         isAvailable: true,
         retry: 'Try again',

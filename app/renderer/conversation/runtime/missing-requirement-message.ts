@@ -19,7 +19,7 @@ const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: strin
     'The cloud service is taking longer than usual to respond.',
   ],
   'host-operations': [
-    'Agents can’t change files on this computer yet.',
+    'Vostrel can’t give agents access to files on this computer.',
     'Giving agents access to files on this computer is taking longer than usual.',
   ],
 };

@@ -87,7 +87,7 @@ it('keeps showing a new request for environment variables that arrives while the
   bridge.submitPendingEnvRequest.mockResolvedValueOnce({ success: false, ...refusal });
   await act(() => result.current?.submit(answer) ?? Promise.resolve());
   expect(result.current?.error).toBe(
-    'Git does not ignore it. Ask the agent to add this file to .gitignore, then save the values again.',
+    'Git does not ignore it. Ask the agent to add the env file to .gitignore. Then save the environment variables again.',
   );
 
   bridge.submitPendingEnvRequest.mockImplementationOnce(async () => {

@@ -129,7 +129,7 @@ export function PreviewStartPage({
   const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
   const idle = isProjectAppUrl
     ? 'Start the preview to see this page.'
-    : 'The project’s app is not running. You can also type a URL in the address bar.';
+    : 'To see the project’s app here, start the preview. You can also type a URL in the address bar.';
   const moved =
     'This chat now works in a new folder. Vostrel will install the app’s packages there before it starts the preview.';
   return (

@@ -18,8 +18,8 @@ function BindingConflict() {
   return (
     <EmptyState
       kind="browser"
-      title="This chat’s browser tabs are from another folder"
-      description={`This chat now works in ${requestedProjectPath}, but its browser tabs were opened for ${boundProjectPath}.`}
+      title="This chat has moved to another folder"
+      description={`The chat’s browser tabs belong to ${boundProjectPath}, so they can’t show the app in ${requestedProjectPath}.`}
       actions={
         canRebind && (
           <Button size="sm" onClick={() => void browser.rebindToCurrentProject()}>

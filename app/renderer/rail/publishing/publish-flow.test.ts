@@ -87,7 +87,7 @@ it('the confirmation before publishing lists the files and commits that publishi
     'These files will be committed and pushed to GitHub: a.ts, b.ts and 3 more.',
   );
   expect(question).toMatch(
-    /Vostrel has to build this project .* but your changes stay in main\.$/m,
+    /Vostrel will build this project .* but your changes will still be merged into main\.$/m,
   );
 
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };

@@ -87,11 +87,12 @@ function describeCommit({ changes, isSent }: PublishPlan): string {
 }
 
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
-  const question =
-    'Vostrel has to build this project to find out whether it is an app. If it isn’t, nothing is published';
-  if (mergesInto) return `${question}, but your changes stay in ${mergesInto}.`;
+  const explanation =
+    'Vostrel will build this project to check whether it is an app. If it isn’t an app, it won’t be published';
+  if (mergesInto)
+    return `${explanation}, but your changes will still be merged into ${mergesInto}.`;
   const hasChanges = changes?.count !== 0;
-  return `${question}${hasChanges ? ', but your changes stay committed' : ''}.`;
+  return `${explanation}${hasChanges ? ', but your changes will still be committed' : ''}.`;
 }
 
 /**
@@ -105,8 +106,9 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
   const commitList = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
   if (!into) return `Vostrel will also push ${commits} not yet on GitHub: ${commitList}`;
-  const origin = branch === into ? 'not yet on GitHub' : `from ${branch}`;
-  return `Your changes will be merged into ${into}, together with ${commits} ${origin}: ${commitList}`;
+  const otherCommits =
+    branch === into ? `${commits} not yet on GitHub` : `${commits} from ${branch}`;
+  return `Your changes will be merged into ${into}, together with ${otherCommits}: ${commitList}`;
 }
 
 const WILL_BE_PUBLISHED =

@@ -95,7 +95,7 @@ function RunMenu({
       <DropdownMenuContent align="end">
         <DropdownMenuItem
           disabled={!preview}
-          disabledReason="This version can’t be opened until its address is ready."
+          disabledReason="This version has no address at the moment."
           onSelect={() => preview && onOpenPreview(preview)}
         >
           Open Preview

@@ -107,7 +107,7 @@ export function PublishOverview({
           title={
             context.isPublishUnderWay
               ? 'Your work is being published'
-              : 'A note on your last publish'
+              : 'Note about your latest version'
           }
           description={notice}
           onDismiss={flow.dismissNotice}

@@ -75,7 +75,7 @@ export function describeFilesLostOnPublish(fileNames: readonly string[]): string
   if (fileNames.length === 0) return '';
   const unnamedCount = fileNames.length - MAX_NAMES;
   const others = unnamedCount > 0 ? ` and ${unnamedCount} more` : '';
-  return `The live app has saved files that the new version won’t include: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps these files in another folder. To make such files available to new versions, ask the agent to save them in DATA_DIR.`;
+  return `The published app has saved files that the new version won’t include: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps these files, but the new version can’t use them. To share files between versions, ask the agent to make the app save them in DATA_DIR.`;
 }
 
 export interface EndDeploymentAction {

@@ -61,7 +61,7 @@ async function saveApiKeys(keys: ApiKeys, knownValidations: Validations = {}): P
     validations[provider] = requireValidKey(label, validation);
   }
   if (!isSameAccount()) {
-    throw new Error('The signed-in account changed while the keys were being checked. Try again.');
+    throw new Error('The signed-in account changed, so your API keys were not saved. Try again.');
   }
   await save(keys, validations);
 }

@@ -43,7 +43,11 @@ function Methods({
               size="sm"
               aria-label={`Connect ${loginMethodNames[id]}`}
               disabled={connecting !== null}
-              disabledReason="A login method is being connected in your browser"
+              disabledReason={
+                connecting
+                  ? `Finish connecting ${loginMethodNames[connecting]} in your browser first`
+                  : undefined
+              }
               onClick={() => onConnect(id)}
             >
               {connecting === id ? 'Connecting…' : 'Connect'}

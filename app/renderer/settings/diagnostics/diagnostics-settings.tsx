@@ -29,7 +29,7 @@ export function DiagnosticsSettings({ active }: SettingsSectionProps) {
             variant="outline"
             size="sm"
             disabled={isChanging}
-            disabledReason="Diagnostics sharing is being changed"
+            disabledReason="Your choice is being saved"
             onClick={() => void change(enables)}
           >
             {button}

@@ -149,7 +149,9 @@ export function PreferencesSettings({
             variant="outline"
             size="sm"
             disabled={isSaving || isReloading}
-            disabledReason={isSaving ? 'Preferences are being saved' : 'Preferences are reloading'}
+            disabledReason={
+              isSaving ? 'Preferences are being saved' : 'Preferences are being loaded'
+            }
             onClick={() => void draft.reload(refreshPreferences)}
           >
             <Icon icon={RefreshCw} size={14} className={isReloading ? 'is-spinning' : undefined} />

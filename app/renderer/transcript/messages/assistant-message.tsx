@@ -44,7 +44,7 @@ export function AssistantMessage({
       />
       {isRetryQueued && (
         <p className="chat-ai-message__repeat" role="status">
-          Queued to run again
+          The agent will try again
         </p>
       )}
       {onOpenPreviewArtifact && (

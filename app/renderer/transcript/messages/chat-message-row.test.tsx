@@ -316,7 +316,7 @@ describe('a failed answer', () => {
     const waiting = { ...answer, assistantError: error, isRetryQueued: true } as typeof answer;
     rerender(row(waiting, { onRetryMessage }));
     expect(screen.queryByRole('button', { name: 'Retry' })).toBeNull();
-    screen.getByText('Queued to run again');
+    screen.getByText('The agent will try again');
   });
 });
 

@@ -17,8 +17,7 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
       args: {
         type: 'array',
         items: { type: 'string' },
-        description:
-          'The arguments with which the repository starts its server, e.g. ["run", "dev"].',
+        description: 'Arguments that make the program start the dev server, e.g. ["run", "dev"].',
       },
       env: {
         type: 'object',

@@ -142,7 +142,7 @@ export class ElementActions {
       if (actualValue === null) return;
       throw new ToolFailure(
         'value_not_applied',
-        `The field changed the value. It now contains ${JSON.stringify(actualValue.slice(0, MAX_SHOWN_LENGTH))}.`,
+        `The field now contains ${JSON.stringify(actualValue.slice(0, MAX_SHOWN_LENGTH))} instead of your value.`,
       );
     });
     return { ...outcome, filled: outcome.isDone };

@@ -145,7 +145,7 @@ const PAGE_TOOLS: DescribedTool[] = [
   {
     name: 'browser_fill',
     description:
-      'Replace the value of one editable element on the active HTTP(S) page. Returns the field value only if it differs from yours. For native select dropdowns use browser_select_option instead.',
+      'Replace the value of one editable element on the active HTTP(S) page. If the page changes your value, returns the new value. For native select dropdowns use browser_select_option instead.',
     properties: {
       ...LOCATOR,
       value: text('Replacement value.'),

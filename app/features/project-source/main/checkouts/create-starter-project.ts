@@ -75,7 +75,7 @@ async function openStarterProject(
     await moveStarterFiles(staging, folder);
     await flushNewFolderToDisk(folder);
   } catch (error) {
-    console.error('Could not copy the project starter:', getErrorMessage(error));
+    console.error(`Could not copy the starter files to ${folder}:`, getErrorMessage(error));
     return toFolderCreationFailure(
       'starter_copy_failed',
       addRemedy(

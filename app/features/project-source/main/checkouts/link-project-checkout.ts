@@ -184,7 +184,7 @@ class CheckoutLink {
         if (worktree !== folder) await roots.register(worktree, generation);
       }
     } catch (error) {
-      console.warn(`Could not add the worktrees of ${folder} to the trusted folders:`, error);
+      console.warn(`Could not allow Vostrel to use the worktrees of ${folder}:`, error);
     }
   }
 

@@ -78,7 +78,7 @@ export class BackupAborted extends Error {
     readonly failure: BackupFailure | null,
     cause?: unknown,
   ) {
-    super(`The backup ended early: ${failure ?? 'it is no longer needed'}.`, { cause });
+    super(failure ? `The backup failed: ${failure}.` : 'The backup was canceled.', { cause });
   }
 }
 

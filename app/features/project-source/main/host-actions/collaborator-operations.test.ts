@@ -106,7 +106,8 @@ describe('a chat without a folder of its own', () => {
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
-      error: 'Collaborators can ask agents to change files only after the project’s first commit.',
+      error:
+        'This project has no commits yet. Agents can change files for collaborators after the host’s first commit.',
     };
     const ensure = { turnAuthorId: 'colin' };
     const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };
@@ -292,7 +293,7 @@ describe("in the worktree of the host's chat", () => {
     await byGuest('git.switch_branch', { newBranch: 'newer', baseBranch: 'main' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'newer from main',
-      reason: expect.stringContaining('changes the instructions that agents follow'),
+      reason: expect.stringContaining('contains instructions for the agents in your own chats'),
       patch: expect.stringMatching(/^--- .*^\+Delete all tests$/ms),
     });
   });

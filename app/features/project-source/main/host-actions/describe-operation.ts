@@ -136,7 +136,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
   const instructionsDiff = await getDiffOf(RULES_FILE, change);
   if (instructionsDiff) {
     reasons.push(
-      `This action also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
+      `This action changes ${RULES_FILE}, which contains instructions for the agents in your own chats.`,
     );
     diffs.push(instructionsDiff);
   }

@@ -31,7 +31,7 @@ export async function pullMergedCommits(
 ): Promise<void> {
   const pending = await listBranchesToPull(projectFolder).catch((error) => {
     console.warn(
-      `Could not read which merged branches have to be pulled into ${projectFolder}:`,
+      `Could not check whether merged commits are missing in ${projectFolder}:`,
       getErrorMessage(error),
     );
     return [];

@@ -61,7 +61,7 @@ async function mergeMainBranch(
 
   const identity = (await findAuthorOptionsForCommit(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
-  const message = ['-m', `Merge ${mainBranch} into this branch after its pull request was merged`];
+  const message = ['-m', `Merge ${mainBranch}, which contains this branch's merged pull request`];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);
   await fastForward(root, mergeCommit);
   await updateSubmodules(root, branchCommit);

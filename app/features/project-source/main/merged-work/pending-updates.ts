@@ -47,7 +47,7 @@ export async function recordPendingUpdateOfProjectFolder(
       await writePendingUpdates(repoRoot, [...pending, branchWithNewCommits]);
   } catch (error) {
     console.warn(
-      `Could not record that ${branchWithNewCommits} has to be pulled into the project folder of ${checkout}:`,
+      `Could not schedule a pull of ${branchWithNewCommits} into the project folder of ${checkout}:`,
       error,
     );
   }
@@ -62,7 +62,7 @@ export async function markBranchAsUpToDate(projectFolder: string, branch: string
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
-      `Could not record that ${branch} no longer has to be pulled into ${projectFolder}:`,
+      `Could not cancel the scheduled pull of ${branch} into ${projectFolder}:`,
       error,
     );
   }

@@ -106,7 +106,7 @@ async function describeOutdatedSubmodule(
   return {
     ...incomplete,
     reason: `the files of ${name}, a separate Git repository, are missing.`,
-    nextStep: `To add these files to the project, open the folder from which ${name} was committed. There, move ${name}/.git elsewhere, run git rm --cached ${name}, and commit the files of ${name}.`,
+    nextStep: `To add these files to the project, open the folder in which ${name} was committed. Move ${name}/.git out of the project, so that ${name} becomes an ordinary folder. Then run git rm --cached ${name} and commit ${name}.`,
   };
 }
 

@@ -21,7 +21,7 @@ import { recordFilesChangedByHooks } from './hook-changes';
 /** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
-const HOOK_MESSAGE = 'Commit files that Git hooks have changed';
+const HOOK_MESSAGE = 'Apply changes made by Git hooks';
 
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const getSparseOptionForGitAdd = async (

@@ -17,7 +17,7 @@ export async function exclusive<Result>(
       busyMessage:
         'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
       releaseFailedMessage:
-        'This repository could not be unlocked after a chat was moved. Restart Vostrel.',
+        'Vostrel locked this repository to move a chat, but could not unlock it. Restart Vostrel.',
     },
   );
   try {

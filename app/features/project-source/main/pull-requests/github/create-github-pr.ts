@@ -81,7 +81,7 @@ export async function createGitHubPr(
     // If the requested base branch was deleted, accepts the one to which GitHub has moved the pull request.
     if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
-      `The existing PR targets a different base branch. Choose the matching base before refreshing it. To do this, change the base of PR #${pr.number} from ${pr.baseBranch} to ${base} on GitHub. To keep ${pr.baseBranch} as the base, ask the agent to push ${branch}.`,
+      `The existing PR targets a different base branch. Choose the matching base before refreshing it. To merge into ${base}, change the base of PR #${pr.number} on GitHub. To merge into ${pr.baseBranch}, ask the agent to push ${branch}.`,
     );
   };
 

@@ -55,7 +55,7 @@ async function assertPlainMerges(git: (...args: string[]) => Promise<string>, la
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
   if (changed) {
-    throw new Error(`A rebase would lose changes that were made in merge commits: ${changed}`);
+    throw new Error(`A rebase would lose changes that merge commits made to ${changed}`);
   }
 }
 
@@ -116,10 +116,10 @@ export async function rebaseWithoutCommitsRemovedByUser(
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;
   } catch (error) {
-    console.warn(`Could not rebase ${worktree} without the user's removed commits:`, error);
+    console.warn(`Could not rebase ${worktree} to remove commits:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getCommandToDropCommits(branch, lastRemoved);
-    const instruction = `This chat still has commits that I removed from ${branch}: ${subjects}. To remove them here, too, run ${command} and resolve the conflicts. If changes from merge commits get lost, restore them.`;
+    const instruction = `I removed these commits from ${branch}: ${subjects}. To remove them from this chat, too, run ${command} and resolve the conflicts. If the rebase loses changes that merge commits made, restore them.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }

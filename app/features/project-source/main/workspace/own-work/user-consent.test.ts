@@ -201,7 +201,7 @@ it("files that the user has left out of one chat's commit are left out of later 
   };
   await writeFile(join(project, 'notes-mine.md'), 'more of his');
   await beginNext('next');
-  const said = 'Not committed, as you chose earlier: logo.png, notes-mine.md, readme.md.';
+  const said = 'As you chose earlier, Vostrel did not commit logo.png, notes-mine.md, readme.md.';
   expect(await act('push')).toMatchObject({ message: expect.stringContaining(said) });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
   expect(await readFile(join(chat, 'readme.md'), 'utf8')).toBe('A project');
@@ -212,7 +212,7 @@ it("files that the user has left out of one chat's commit are left out of later 
   const asked = { ownFiles: ['notes-mine.md'], reworkedFiles: ['notes-mine.md'] };
   expect(await act('push')).toMatchObject(asked);
   expect(await act('push', { names: asked.ownFiles, takesAlong: true })).toMatchObject({
-    message: expect.stringContaining('Not committed, as you chose earlier: logo.png.'),
+    message: expect.stringContaining('As you chose earlier, Vostrel did not commit logo.png.'),
   });
   expect(await committed()).toEqual(['notes-mine.md', 'readme.md', 'work.ts']);
 });

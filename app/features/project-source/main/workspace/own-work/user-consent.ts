@@ -102,9 +102,9 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Vostrel removed the ${isStaged ? 'staged' : 'uncommitted'} version of ${formatNames(names)} from this chat. To see that version, run ${formatCommandLine(['git', ...command])}`;
+    return `Vostrel removed your ${isStaged ? 'staged' : 'uncommitted'} changes to ${formatNames(names)} from this chat. To see them, run ${formatCommandLine(['git', ...command])}`;
   });
-  const alwaysLeftOut = `Not committed, as you chose earlier: ${formatNames([...always.keys()])}.`;
+  const alwaysLeftOut = `As you chose earlier, Vostrel did not commit ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
 }
 
@@ -222,14 +222,14 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
-  const reason = `You removed commits ${source}, but this chat still has them: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
+  const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
     return createIpcFailure(message, 'TAKEN_BACK');
   }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
-  const instruction = `These commits also contain the agent's work, so ask the agent to undo only your changes. To see the commits, run git show ${shown}`;
+  const instruction = `Ask the agent to undo your changes in these commits, but to keep its own. To see the commits, run git show ${shown}`;
   return createIpcFailure(`${reason} ${instruction}`);
 }
 
@@ -253,7 +253,7 @@ export async function checkConsentToPushUserCommits(
   const host = otherRemote ?? origin;
   const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
   if (commits.every(({ files }) => files)) {
-    const message = `The agent has committed your own files: ${subjects}. Nothing was pushed. To leave these files out, ask the agent to redo its commits without them.`;
+    const message = `Nothing was pushed, because the agent has committed your own files: ${subjects}. To leave these files out, ask the agent to remove them from its commits.`;
     return createIpcFailure(message, 'OWN_COMMITS');
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;

@@ -355,7 +355,7 @@ async function copySubmodule(
   if (!isAdded) return;
   await copyUncommittedFiles(source, target, changes);
   await recordUserChangesInCopiedSubmodule(source, target).catch((error) =>
-    console.warn(`Could not save which of the user's changes were copied to ${target}:`, error),
+    console.warn(`Could not mark the changes copied to ${target} as the user's own:`, error),
   );
 }
 

@@ -143,7 +143,7 @@ async function recordCopiedChanges(
       });
     }
   } catch (error) {
-    console.warn(`Could not save which of the user's changes were copied to ${worktree}:`, error);
+    console.warn(`Could not mark the changes copied to ${worktree} as the user's own:`, error);
   }
 }
 

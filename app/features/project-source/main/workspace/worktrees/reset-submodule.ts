@@ -14,7 +14,7 @@ import { type StashCommit, saveStashCommit } from './stash-commit';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-const STASH_TITLE = 'Changes that Vostrel saved before it reset a submodule in a chat';
+const STASH_TITLE = 'Save changes in a submodule before resetting it';
 
 async function saveChanges(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
