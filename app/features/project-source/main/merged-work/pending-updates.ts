@@ -61,9 +61,6 @@ export async function markBranchAsUpToDate(projectFolder: string, branch: string
     const others = pending.filter((other) => other !== branch);
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
-    console.warn(
-      `Could not cancel the scheduled pull of ${branch} into ${projectFolder}:`,
-      error,
-    );
+    console.warn(`Could not cancel the scheduled pull of ${branch} into ${projectFolder}:`, error);
   }
 }
