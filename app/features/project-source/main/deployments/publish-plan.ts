@@ -29,7 +29,7 @@ import {
   createFailureIfUserRemovedCommits,
   findUserCommitsNeedingPushConsent,
   type IsSentToExternalHost,
-  listFilesExcludedFromNextCommit,
+  listFilesLeftOutOfCommit,
 } from '../workspace/own-work/user-consent';
 import { findFilesWithUserChanges } from '../workspace/own-work/user-files';
 
@@ -143,7 +143,7 @@ async function sortOwnFilesFirst(
 ): Promise<string[]> {
   const userFiles = await findFilesWithUserChanges(workspace);
   const userNames = await runWithoutBlockingEventLoop(namesWithFolders(userFiles.keys()));
-  const excluded = await listFilesExcludedFromNextCommit(workspace, isSent);
+  const excluded = await listFilesLeftOutOfCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
     ...included.filter((path) => userNames.has(path)),

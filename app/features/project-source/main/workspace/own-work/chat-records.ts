@@ -165,12 +165,10 @@ export async function saveChatStartCommit(
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
 /** Reads which files the user has decided to leave out of the work of all chats of a project. */
-export const readFilesExcludedFromChatCommits = async (
-  checkout: string,
-): Promise<ReadonlySet<string>> =>
+export const readFilesNeverToCommit = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const saveFilesExcludedFromChatCommits = (checkout: string, files: Iterable<string>) =>
+export const saveFilesNeverToCommit = (checkout: string, files: Iterable<string>) =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

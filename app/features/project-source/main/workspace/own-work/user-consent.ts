@@ -18,7 +18,7 @@ import {
   recordFilesRemovedFromWorktree,
   recordFilesUserAgreedToCommit,
 } from './carried-files';
-import { readFilesExcludedFromChatCommits, saveFilesExcludedFromChatCommits } from './chat-records';
+import { readFilesNeverToCommit, saveFilesNeverToCommit } from './chat-records';
 import { getCommandToDropCommits } from './drop-removed-commits';
 import { removeUserChangesFromWorktree } from './remove-user-files';
 import { findUnpushedUserCommits, type UserCommit, type UserCommits } from './user-commits';
@@ -52,7 +52,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
     !agreed.has(origin) && !secrets.has(decodeGitPath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const keys = await readFilesExcludedFromChatCommits(checkout);
+  const keys = await readFilesNeverToCommit(checkout);
   const isOnHost = await createCheckWhetherFileWasPushed(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && keys.has(getLeftOutKey(file));
@@ -109,13 +109,8 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
-export const listFilesExcludedFromNextCommit = async (
-  checkout: string,
-  isSentToExternalHost: IsSentToExternalHost,
-) =>
-  new Set(
-    [...(await findUnsettled(checkout, isSentToExternalHost)).leftOut.keys()].map(decodeGitPath),
-  );
+export const listFilesLeftOutOfCommit = async (checkout: string, isSent: IsSentToExternalHost) =>
+  new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
 export async function removeFilesExcludedFromCommits(
@@ -143,12 +138,12 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
   if (takesAlong) await recordFilesUserAgreedToCommit(checkout, origins);
-  const leftOutKeys = new Set(await readFilesExcludedFromChatCommits(checkout));
+  const leftOutKeys = new Set(await readFilesNeverToCommit(checkout));
   for (const key of files.map(getLeftOutKey)) {
     if (takesAlong) leftOutKeys.delete(key);
     else leftOutKeys.add(key);
   }
-  await saveFilesExcludedFromChatCommits(checkout, leftOutKeys);
+  await saveFilesNeverToCommit(checkout, leftOutKeys);
 }
 
 /** The caller must hold the checkout's lock. */
