@@ -127,7 +127,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
   );
   expect(chats).toContain(`saved/${conversationId}`);
   expect(await runInShell(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
-  // The restored project must work like before, so its chat can change files immediately.
+  // In the restored project, the chat can change files immediately.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);

@@ -1,8 +1,6 @@
 import { defineConfig } from 'vitest/config';
 
-/**
- * Runs the benchmarks that control the application like tests do, and creates the README's screenshots of the window.
- */
+/** Runs the benchmarks that control the window with Playwright, and takes the README's screenshots. */
 export default defineConfig({
   test: {
     globalSetup: ['tests/own-home.ts', 'tests/sample-pages.ts'],

@@ -13,7 +13,7 @@ import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 export type StepFault =
   /** The connection is lost in the middle of the answer. */
   | 'cut'
-  /** The response ends normally in the middle of the answer. */
+  /** The answer is incomplete, although the connection is closed without an error. */
   | 'short'
   | 'silence'
   | 'length'

@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Keeps the application running after an unhandled rejection. Uses the original `console.error`, because the
-// diagnostics already record the rejection.
+// Without a listener, an unhandled rejection would end the application. `print` is the original `console.error`, because
+// the diagnostics replace it later, and would record the rejection twice.
 const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);

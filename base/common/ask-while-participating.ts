@@ -2,7 +2,7 @@ const CHECK_INTERVAL_MS = 3000;
 
 /**
  * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. No event
- * reports that someone leaves, so this calls `isParticipant` at regular intervals. Errors of `isParticipant` are
+ * reports that someone leaves, so this calls `isStillInChat` at regular intervals. Errors of `isStillInChat` are
  * ignored, so that a failed check doesn't cancel the question.
  */
 export async function askUnlessParticipantLeavesChat<Answer>(

@@ -39,9 +39,9 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
 }
 
 /**
- * Ends the process `groupLeaderId`, its process group and everything that they have started: first with SIGTERM, then
- * with SIGKILL. `identifyingVariable` is an environment variable ("NAME=value") that only these processes have, or null.
- * Returns whether all of them have ended.
+ * Ends the process `rootProcessId`, its process group and everything that they have started: first with SIGTERM, then
+ * with SIGKILL. `processMarkerVariable` is an environment variable ("NAME=value") that only these processes have, or
+ * null. Returns whether all of them have ended.
  */
 export async function endProcessTree(
   rootProcessId: number,
@@ -50,8 +50,8 @@ export async function endProcessTree(
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
   /**
-   * The processes that were found not to have `identifyingVariable`. They aren't checked again, because a process's
-   * initial environment never changes.
+   * Processes that don't have `processMarkerVariable`. They needn't be checked again, because a process's initial
+   * environment never changes.
    */
   const unrelated = new Set<string>();
   const findSurvivors = async () => {

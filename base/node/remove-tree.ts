@@ -5,8 +5,8 @@ import { readFileStatus } from './file-status';
 const FILES_AT_ONCE = 32;
 
 /**
- * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because `deleteFileOrFolder`
- * tries again at the end and reports them.
+ * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because
+ * `deleteFileOrFolder` tries again at the end and reports them.
  */
 async function removeFolderContent(folder: string): Promise<void> {
   const files: string[] = [];

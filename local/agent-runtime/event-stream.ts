@@ -2,7 +2,10 @@ export type RuntimeEventRecord = { type: string } & Record<string, unknown>;
 
 type Watcher = (event: Record<string, unknown>) => void;
 
-/** Sends events to the desktop. Requests wait until the desktop is connected, so that none is lost or sent twice. */
+/**
+ * Sends events to the desktop application. Events that need a response wait until the application is connected, so that
+ * none is lost or sent twice.
+ */
 export class EventStream {
   readonly #watchers = new Set<Watcher>();
   /**

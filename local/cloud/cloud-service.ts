@@ -31,8 +31,8 @@ export interface CloudServiceOptions {
   dataFolder: string;
   runMode: RunMode;
   /**
-   * The port to use from now on. By default, the service uses the port stored in the data folder, which is chosen at
-   * the first start.
+   * The port on which the service listens. It is stored for later starts. By default, the service uses the stored port,
+   * or a free one at the first start.
    */
   port?: number;
   /** File descriptors of sockets that already listen on the port. */

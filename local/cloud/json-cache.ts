@@ -4,8 +4,8 @@ const texts = new WeakMap<object, string>();
 const PLACEHOLDER = randomUUID();
 
 /**
- * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached text
- * wherever it finds this value.
+ * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached
+ * text wherever it finds this value.
  */
 export function cacheAsJson<Value extends object>(immutableValue: Value): Value {
   if (!texts.has(immutableValue)) texts.set(immutableValue, JSON.stringify(immutableValue));

@@ -91,8 +91,8 @@ export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c,
 };
 
 /**
- * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherOsUsers`, also
- * refuses a request if the operating system can't tell who has sent it.
+ * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherOsUsers`,
+ * also refuses a request if the operating system can't tell who has sent it.
  */
 export async function requireRequestFromCurrentOsUser({
   env,

@@ -46,8 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // The project's folder. When another folder is linked, the last error is hidden, because it may have been about the
-  // previous one.
+  // Hides the last error when the project is linked to another folder, because the error may be about the old folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {

@@ -2,7 +2,7 @@ import { useEffect, useInsertionEffect, useRef } from 'react';
 import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from './focus-place';
 
 /**
- * Returns the focus to the previously focused element when `isActive` becomes false, unless another element has the
+ * Returns the focus to the previously focused element when `isInProgress` becomes false, unless another element has the
  * focus by then.
  */
 export function useRestorePreviousFocusWhenDone(isInProgress: boolean): void {

@@ -37,7 +37,7 @@ export interface PageOptions
   scripts: Promise<string[]>;
   /** The window's icon, as a data URL. */
   icon: Promise<string | null>;
-  /** Returns the debugging session of the page's window, and opens a window if there is none. */
+  /** Returns the debugging session of the window that shows the page. Opens the window first if it is closed. */
   host: () => Promise<ProtocolSession>;
   onNotice: (notice: PageNotice) => void;
 }

@@ -11,7 +11,7 @@ const findPaths = (files: File[]): Promise<string[]> =>
   new Promise((settle) => tellMainProcess({ files, settle } satisfies DroppedFiles));
 
 /**
- * Forwards files that the user drags over `pictureElement`, or drops there, to the guest page that is shown on it.
+ * Forwards files that the user drags over `guestPageView`, or drops there, to the guest page that is shown on it.
  */
 export function forwardFileDropsToGuestPage(
   guestPageView: HTMLElement,

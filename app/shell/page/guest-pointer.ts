@@ -11,7 +11,7 @@ export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
   (event.metaKey ? MODIFIERS.meta : 0) |
   (event.shiftKey ? MODIFIERS.shift : 0);
 
-/** Forwards the mouse events on `pictureElement` to the guest page that is shown on it. */
+/** Forwards the mouse events on `guestPageView` to the guest page that is shown on it. */
 export function forwardMouseEventsToGuestPage(
   guestPageView: HTMLElement,
   sendToGuestPage: (message: MessageFromGuestElement) => void,

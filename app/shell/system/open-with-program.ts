@@ -10,9 +10,8 @@ const LATEST_FAILURE_MS = 30_000;
 
 /**
  * Opens something for the user with another program, which keeps running after this process has ended. Rejects if the
- * program can't be started or fails within four seconds. If it fails later, but within 30 seconds,
- * `onFailureAfterResolving` is called. `openedItemInErrors` is the name of the opened item in error messages, such as
- * "your browser".
+ * program can't be started or fails within four seconds. Calls `onFailureAfterStart` if it fails later, but within 30
+ * seconds. Error messages contain `openedItemName`, for example "your browser".
  */
 export function openWithProgram(
   program: string,

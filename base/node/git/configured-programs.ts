@@ -152,7 +152,7 @@ function hasRepository(checkout: string): boolean {
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }
 
-/** Lists the settings files of a checkout, including those that don't exist or that git doesn't read yet. */
+/** Returns the paths of all files from which git could read settings for a checkout, even if they don't exist yet. */
 async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });

@@ -68,7 +68,10 @@ export async function listNewEnvFiles(
   return new Set([...staged, ...untrackedEnvFiles, ...excludedFolders]);
 }
 
-/** The files that were left out of commits and that `describeFilesNewlyExcludedFromCommits` hasn't reported yet, by checkout. */
+/**
+ * The files that were left out of commits and that `describeFilesNewlyExcludedFromCommits` hasn't reported yet, by
+ * checkout.
+ */
 const unreported = new Map<string, string[]>();
 
 function addUnreported(root: string, secrets: readonly string[]): void {

@@ -1,4 +1,7 @@
-/** Returns the environment that a git command needs to sign in to its remote. `args` contains the words after "git". */
+/**
+ * Returns the environment that a git command needs to sign in to its remote. `gitArguments` contains the words after
+ * "git".
+ */
 export type GitEnvironmentProvider = (
   gitArguments: readonly string[],
   cwd: string,

@@ -179,8 +179,8 @@ interface StartTimes {
 }
 
 /**
- * Runs `check` while the index has an earlier modification time, so that git compares the content of files. After a
- * power cut, a file may contain only zeros although its size and times are right.
+ * Runs `check` with an old modification time of the index. This makes git compare the contents of files instead of their
+ * sizes and times, which may be right after a power cut although a file contains only zeros.
  */
 async function withContentComparison<Result>(
   index: string,

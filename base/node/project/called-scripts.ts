@@ -17,7 +17,7 @@ export function appendTextOfCalledScripts(
 
 /**
  * Replaces calls such as `npm run build` with the text of the script in package.json, but only if this text contains
- * `requiredProgram`.
+ * `program`.
  */
 export function expandScriptCallsThatRun(
   program: string,

@@ -29,7 +29,9 @@ const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[
 const RUNS_IN_THREAD =
   /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
-/** Returns how Python starts a server: the arguments of the `python` command, and the packages that the server needs. */
+/**
+ * Returns how Python starts a server: the arguments of the `python` command, and the packages that the server needs.
+ */
 function getPythonStartOptions(
   name: string,
   text: string,

@@ -1,4 +1,7 @@
-/** Matches the paths of generated files. They often contain a word many times, which doesn't help the agent. */
+/**
+ * Generated files. The agent's searches show only a few matches in them, because such files often repeat a word many
+ * times.
+ */
 const GENERATED = [
   /(^|\/)(package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|go\.sum|[^/]*\.lockb?)$/,
   /\.(min\.(js|css)|map|snap|pb\.go|g\.dart)$|_pb2\.py$|[._-]generated\./,

@@ -36,8 +36,8 @@ const decodeWestern = (bytes: Buffer): string =>
 const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_SEQUENCE) ?? [];
 
 /**
- * Returns whether the bytes are valid UTF-8. If they are only the beginning of a text (`isWhole` is false), their last
- * character may be incomplete.
+ * Returns whether the bytes are valid UTF-8. If they are only the beginning of a text (`isCompleteText` is false),
+ * their last character may be incomplete.
  */
 function isValidUtf8(bytes: Buffer, isCompleteText: boolean): boolean {
   try {
@@ -57,8 +57,8 @@ function isWindows1252(bytes: Buffer): boolean {
 }
 
 /**
- * Detects how a text is encoded, and returns a function that decodes it piece by piece. `head` is the first piece, or
- * the whole text.
+ * Detects how a text is encoded, and returns a function that decodes it piece by piece. `firstBytes` is the first
+ * piece, or the whole text.
  */
 export function createTextDecoder(
   firstBytes: Buffer,

@@ -49,8 +49,8 @@ function decideCommand(
 
 /**
  * Stores a command and returns its record. If the same command was already stored, returns the existing record. For the
- * first command of a new conversation, `prepareNewConversation` checks whether the conversation may be created, and
- * returns a function that stores it.
+ * first command of a new conversation, `prepareToStoreNewConversation` checks whether the conversation may be created,
+ * and returns a function that stores it.
  */
 export async function storeConversationCommandOnce(
   stepQueue: Pick<StepQueue, 'submit'>,

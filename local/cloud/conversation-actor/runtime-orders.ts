@@ -21,7 +21,7 @@ export function sendStopOrder(
 }
 
 /**
- * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
+ * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopTimeout` for turns that don't stop in
  * time.
  */
 export function createRuntimeInstructionSender(

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Installs a program in an application folder as its packaged `gh`, and returns the program's path. */
+/** Copies a program to the path where the packaged application expects `gh`, and returns this path. */
 export async function installPackagedGh(
   resourceRoot: string,
   program: string | Uint8Array,

@@ -81,7 +81,10 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
 
 type StatusAnswer = IpcResult<{ status: GitHubIntegrationStatus }>;
 
-/** The result of connecting to GitHub. After a failure, `status` is set if it could be read. */
+/**
+ * The result of connecting to GitHub. If connecting failed, `status` is the current state of the connection, unless it
+ * could not be read.
+ */
 type GitHubConnectAnswer =
   | { success: true; status: GitHubIntegrationStatus }
   | { success: false; error: string; status?: GitHubIntegrationStatus };

@@ -22,8 +22,8 @@ function getCodexReuseMs(status: string, failures: number): number {
 }
 
 /**
- * Returns whether the result of an earlier detection is recent enough to be used. `failures` is the number of consecutive
- * failed requests for the list of Codex models. The more there are, the later the next request is sent.
+ * Returns whether the result of an earlier detection is recent enough to be used. `failures` is the number of
+ * consecutive failed requests for the list of Codex models. The more there are, the later the next request is sent.
  */
 export function canReuseMachineDetection(
   { claude, codex, checked_at }: MachineCredentialDetection,

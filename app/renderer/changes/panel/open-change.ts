@@ -30,8 +30,8 @@ interface PanelContent {
 }
 
 /**
- * Determines what the panel shows: a change, a pull request or the list. `openedKey` is the key of the item that the
- * user has opened, or null.
+ * Determines what the panel shows: a change, a pull request or the list. `openedItemKey` is the key of the item that
+ * the user has opened, or null.
  */
 export function getChangesPanelContent(
   openedItemKey: string | null,

@@ -130,7 +130,7 @@ export function parseFirstBlock(source: string, blocksAbove: Token[], lexer: Lex
   );
 }
 
-/** Writes the blocks as markdown, one below the other. `write` converts a single block. */
+/** Writes the blocks as markdown, one below the other. `serializeBlocks` converts a single block. */
 export function convertBlocksToMarkdown(
   blocks: JSONContent[],
   serializeBlocks: (blocks: JSONContent[]) => string,

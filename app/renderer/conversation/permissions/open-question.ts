@@ -5,8 +5,8 @@ import type {
 } from '../../../shared/permission-prompt';
 
 /**
- * Selects the permission request to show in a conversation. With `allowsOtherConversations`, this can be a request from another
- * conversation.
+ * Selects the permission request to show in a conversation. With `allowsOtherConversations`, this can be a request from
+ * another conversation.
  */
 export function selectPermissionPrompt(
   prompts: readonly PermissionPrompt[],

@@ -3,7 +3,7 @@ import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 
 /**
- * Returns the latest state of the conversation. With `rendersOnEachChange`, the component is rendered after each
+ * Returns the latest state of the conversation. With `subscribesToChanges`, the component is rendered after each
  * change, even for new text in a growing answer.
  */
 export function useLatestConversationState(

@@ -33,8 +33,9 @@ interface LatestRead {
 }
 
 /**
- * Creates a function that requests the newest turns. Simultaneous calls share one request. A call with `isFresh` needs
- * the state at the time of the call, so it can only share a request that hasn't been sent yet.
+ * Creates a function that requests the newest turns. Simultaneous calls share one request. A call with
+ * `requiresNewRequest` needs the state at the time of the call, so it can only share a request that hasn't been sent
+ * yet.
  */
 export function createNewestTurnsLoader(
   conversationId: string,

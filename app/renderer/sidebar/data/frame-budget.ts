@@ -1,8 +1,8 @@
 const BUDGET_MS = 4;
 
 /**
- * Limits how long updates block the page. When `isSpent` returns true, the caller must wait for `nextFrame` before it
- * continues.
+ * Limits how long updates block the page. When `isSpent` returns true, the caller must wait for `waitForNextFrame`
+ * before it continues.
  */
 export function createFrameTimeBudget(): {
   isSpent(): boolean;

@@ -7,7 +7,7 @@ const isLink = ['link', 'linkReference'];
 
 /**
  * Replaces images by links, so that they are only loaded if the user clicks. Otherwise, an answer could send data to
- * another host, hidden in the URL of an image. With `showsProjectPictures`, images of the project stay.
+ * another host, hidden in the URL of an image. With `keepsProjectImages`, images of the project stay.
  */
 export const createImageToLinkPlugin = (keepsProjectImages: boolean) => () => (tree: Root) => {
   let hasPictures = false;

@@ -69,7 +69,7 @@ export function splitMarkdown(
 }
 
 /**
- * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `textBeforeSplit`
+ * Returns whether a text was split within a paragraph or list, so that the next piece continues it. `textPiece`
  * is the part before the split.
  */
 export const endsWithinParagraphOrList = (textPiece: string): boolean =>

@@ -129,7 +129,7 @@ const formatRules = (text: string): string =>
     ? `My instructions for all work in this project, from its file AGENTS.md:\n\n${text}`
     : 'The project no longer has a file AGENTS.md. Its earlier instructions no longer apply.';
 
-/** Converts an entry to messages for the model, except for tool results. */
+/** Converts any entry other than a tool result to messages for the model. */
 function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMessage[] {
   switch (entry.type) {
     case 'heard':

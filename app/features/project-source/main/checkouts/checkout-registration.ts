@@ -61,7 +61,7 @@ function describeLocation(folder: string, { deviceId, originRuntimeId }: Checkou
   return { location, identityPath };
 }
 
-/** Describes a folder that is identified only by its path. */
+/** Returns the registration data of a folder without a remote repository. */
 function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { location, identityPath } = describeLocation(folder, device);
   const checkout: CheckoutRecord = {

@@ -36,8 +36,8 @@ async function isUnusedRepository(folder: string): Promise<boolean> {
 }
 
 /**
- * Prepares a folder from an interrupted project creation, so that the creation can continue. Returns false if the folder
- * contains anything other than an unfinished repository.
+ * Prepares a folder from an interrupted project creation, so that the creation can continue. Returns false if the
+ * folder contains anything other than an unfinished repository.
  */
 async function prepareInterruptedProject(folder: string): Promise<boolean> {
   const isFolder = (await lstat(folder)).isDirectory();

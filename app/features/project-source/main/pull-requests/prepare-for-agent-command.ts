@@ -41,7 +41,7 @@ async function connectProject(
 /**
  * Prepares a checkout for an agent's command that uses Vostrel Git. If the project isn't stored there yet, stores it.
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
- * `commandLine` is the command line of `gh`, or empty for git.
+ * `ghCommandLine` is the command line of `gh`, or empty for git.
  */
 export async function prepareVostrelGitForAgentCommand(
   checkout: string,
