@@ -46,6 +46,8 @@ type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'faile
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 /** The beginning of the error if the server ended before it was ready. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
+/** A line in the log that means that the server wasn't started, because its packages couldn't be installed. */
+export const PREVIEW_INSTALL_FAILED = 'The app’s packages could not be installed.';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';

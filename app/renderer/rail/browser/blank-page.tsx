@@ -2,6 +2,7 @@ import { findErrorInProgramOutput } from '../../../../base/common/error-reason';
 import {
   PREVIEW_CHAT_CONFLICT,
   PREVIEW_ENDED_EARLY,
+  PREVIEW_INSTALL_FAILED,
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
   type PreviewRuntimeRecord,
@@ -40,7 +41,8 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
     };
   }
 
-  const log = convertTerminalOutputToPlainText(logsTail.join('\n'));
+  const output = logsTail.filter((line) => line !== PREVIEW_INSTALL_FAILED);
+  const log = convertTerminalOutputToPlainText(output.join('\n'));
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     return {
@@ -50,7 +52,11 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   }
   if (lastError.startsWith(PREVIEW_ENDED_EARLY)) {
     const printed = findErrorInProgramOutput(log) ?? lastLine;
-    return { reason: 'The project’s app stopped while it was starting.', printed };
+    const isInstallFailure = output.length < logsTail.length;
+    const reason = isInstallFailure
+      ? PREVIEW_INSTALL_FAILED
+      : 'The project’s app stopped while it was starting.';
+    return { reason, printed };
   }
   return { reason: lastError };
 }

@@ -154,6 +154,13 @@ it('an empty browser tab can start the project’s app, and shows why the app di
   screen.getByText(/stopped while it was starting\. Error: Cannot find module 'tea'$/);
   fireEvent.click(screen.getByText('Ask agent'));
   expect(askAgent.mock.lastCall?.[0]).toMatch(/stopped while it was starting\. Check its log/);
+  const notInstalled = {
+    ...previewRuntime,
+    ...ended,
+    logsTail: ['sh: 1: npx: not found', 'The app’s packages could not be installed.'],
+  };
+  await emitState(failed, { previewConfig, previewRuntime: notInstalled });
+  screen.getByText('The app’s packages could not be installed. sh: 1: npx: not found');
   runPreview.mockReturnValueOnce(new Promise(() => {}));
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
@@ -59,5 +59,45 @@ it('a preview installs missing packages in their locked versions before it start
   const python = { ...recipe, command: '/usr/bin/python3' };
   expect(await addPackageInstallCommand(python, project)).toMatchObject({
     command: '/usr/bin/python3',
+  });
+});
+
+it('a preview in a new worktree installs packages with the project’s package manager, through npx if necessary', async () => {
+  const home = await createTemporaryFolder(onTestFinished);
+  const programs = join(home, 'programs');
+  const project = join(home, 'shop');
+  await mkdir(programs);
+  await mkdir(project);
+  const addProgram = (name: string, script: string) =>
+    writeFile(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  await addProgram('npm', 'echo "npm $*"');
+  await addProgram('npx', 'echo "npx $*"');
+  await writeFile(join(project, 'package.json'), '{"packageManager":"pnpm@10.1.0"}');
+  await writeFile(join(project, 'pnpm-lock.yaml'), "lockfileVersion: '9.0'\n");
+  const workspace = {
+    hasMovedPreview: true,
+    canonicalProjectPath: project,
+  } as BrowserWorkspaceRecord;
+  const { command, args } = await addInstallCommandIfPackagesAreMissing(workspace, {
+    version: 1,
+    cwd: project,
+    command: join(programs, 'npm'),
+    args: ['run', 'dev'],
+    expectedUrl: 'http://127.0.0.1:3000/',
+    readinessCheck: { type: 'http' },
+  });
+  const run = () => {
+    const options = { cwd: project, env: { PATH: programs }, encoding: 'utf8' } as const;
+    const { status, stdout } = spawnSync(command, args, options);
+    return { status, lines: stdout.trim().split('\n').slice(1) };
+  };
+  const install = 'pnpm install --frozen-lockfile';
+  expect(run().lines).toEqual([`npx --yes --package=pnpm@10.1.0 -- ${install}`, 'npm run dev']);
+  await addProgram('pnpm', 'echo "pnpm $*"');
+  expect(run().lines).toEqual([install, 'npm run dev']);
+  await addProgram('pnpm', 'echo "no network"; exit 7');
+  expect(run()).toEqual({
+    status: 1,
+    lines: ['no network', 'The app’s packages could not be installed.'],
   });
 });

@@ -4,12 +4,15 @@ import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import { pathExists } from '../../../../../base/node/path-exists';
 import {
+  getPackageManagerWithVersion,
   hasLockfile,
   isPackageManager,
   type PackageManager,
+  packageManager,
+  readPackageManifest,
 } from '../../../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../../../base/node/project/project-files';
-import type { PreviewConfig } from '../../contract/previews';
+import { PREVIEW_INSTALL_FAILED, type PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { SECOND_ATTEMPT_VARIABLE } from './server/preview-server';
 import { getReadinessTimeoutMs } from './server/wait-for-ready';
@@ -37,23 +40,36 @@ async function findLockedFolder(
   );
 }
 
-const installCommand = (manager: PackageManager) =>
-  manager === 'npm'
-    ? ['npm', 'ci', '--no-audit', '--no-fund']
-    : [manager, 'install', '--frozen-lockfile'];
+/**
+ * Returns the shell command that installs the locked package versions. It runs the package manager through `npx` if the
+ * package manager isn't installed.
+ */
+async function createInstallCommand(
+  lockedFolder: string,
+  manager: PackageManager,
+): Promise<string> {
+  if (manager === 'npm') return 'npm ci --no-audit --no-fund';
+  const files = getProjectFiles(lockedFolder);
+  const manifest = await readPackageManifest(files);
+  const managerPackage = await getPackageManagerWithVersion(files, manager, manifest);
+  const npx = `npx --yes --package=${managerPackage} --`;
+  return `$(command -v ${manager} >/dev/null || echo '${npx}') ${manager} install --frozen-lockfile`;
+}
 
 /**
- * Returns a command that first installs the locked package versions, and then starts the server. Returns the original
- * command if it doesn't start a package manager.
+ * Returns a command that first installs the locked package versions, and then starts the server. If the project's
+ * package manager isn't given, it is the one that the original command starts. Returns the original command if there is
+ * no package manager.
  */
 async function bootstrapPreview(
   dependencyRoot: string,
   cwd: string,
   command: string,
   args: readonly string[],
+  projectManager?: PackageManager,
 ): Promise<PreviewBootstrapCommand> {
   const commandLine = basename(command) === 'env' ? args : [command, ...args];
-  const manager = basename(commandLine[0] ?? '');
+  const manager = projectManager ?? basename(commandLine[0] ?? '');
   if (!isPackageManager(manager)) return { command, args: [...args], allowanceMs: 0 };
   const [root, folder] = [await realpath(dependencyRoot), await realpath(cwd)];
   if (!isPathInsideRoot(root, folder)) {
@@ -70,7 +86,10 @@ async function bootstrapPreview(
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,
     `cd ${quoteForShell(lockedFolder)}`,
     "printf '%s\\n' 'Installing saved preview dependencies…'",
-    installCommand(manager).map(quoteForShell).join(' '),
+    `${await createInstallCommand(lockedFolder, manager)} || {`,
+    `printf '%s\\n' ${quoteForShell(PREVIEW_INSTALL_FAILED)}`,
+    'exit 1',
+    '}',
     'fi',
     `cd ${quoteForShell(folder)}`,
     'exec "$@"',
@@ -89,10 +108,17 @@ async function bootstrapPreview(
 export async function addPackageInstallCommand(
   config: PreviewConfig,
   dependencyRoot: string,
+  projectManager?: PackageManager,
 ): Promise<PreviewConfig> {
   if (config.shell?.enabled) return config;
   const { cwd, command, args, readinessCheck } = config;
-  const { allowanceMs, ...launch } = await bootstrapPreview(dependencyRoot, cwd, command, args);
+  const { allowanceMs, ...launch } = await bootstrapPreview(
+    dependencyRoot,
+    cwd,
+    command,
+    args,
+    projectManager,
+  );
   const timeoutMs = getReadinessTimeoutMs(config) + allowanceMs;
   return { ...config, ...launch, readinessCheck: { ...readinessCheck, timeoutMs } };
 }
@@ -105,6 +131,16 @@ const hasPackages = async (folder: string): Promise<boolean> => {
   return (await Promise.all(checks)).includes(true);
 };
 
+/** Returns the package manager of the first folder that contains the lockfile of its own package manager. */
+async function findPackageManager(folders: string[]): Promise<PackageManager | undefined> {
+  for (const folder of folders) {
+    const files = getProjectFiles(folder);
+    const manager = await packageManager(files, await readPackageManifest(files));
+    if (manager && (await hasLockfile(files, manager))) return manager;
+  }
+  return undefined;
+}
+
 /**
  * Adds the installation of packages to a configuration that was copied to a new worktree, if the packages are missing
  * or incomplete there.
@@ -116,7 +152,9 @@ export async function addInstallCommandIfPackagesAreMissing(
   const { hasMovedPreview, canonicalProjectPath: root } = workspace;
   if (!hasMovedPreview || !root) return config;
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
+  // The command may start a different package manager than the project's, such as "npm run dev" in a pnpm project.
+  const manager = await findPackageManager([config.cwd, root]);
   // If there is no lockfile, the right versions are unknown. The server is then started without an installation, and
   // reports the missing packages.
-  return addPackageInstallCommand(config, root).catch(() => config);
+  return addPackageInstallCommand(config, root, manager).catch(() => config);
 }
