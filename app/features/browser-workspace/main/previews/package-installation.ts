@@ -57,9 +57,9 @@ async function createInstallCommand(
 }
 
 /**
- * Returns a command that first installs the locked package versions, and then starts the server. If the project's
- * package manager isn't given, it is the one that the original command starts. Returns the original command if there is
- * no package manager.
+ * Returns a command that first installs the locked package versions, and then starts the server. Without
+ * `projectManager`, uses the package manager that starts the server. Returns the original command if it doesn't start a
+ * package manager or `npx`.
  */
 async function bootstrapPreview(
   dependencyRoot: string,
@@ -69,8 +69,11 @@ async function bootstrapPreview(
   projectManager?: PackageManager,
 ): Promise<PreviewBootstrapCommand> {
   const commandLine = basename(command) === 'env' ? args : [command, ...args];
-  const manager = projectManager ?? basename(commandLine[0] ?? '');
-  if (!isPackageManager(manager)) return { command, args: [...args], allowanceMs: 0 };
+  const program = basename(commandLine[0] ?? '');
+  const manager = projectManager ?? program;
+  const startsPackageScript = isPackageManager(program) || program === 'npx';
+  if (!startsPackageScript || !isPackageManager(manager))
+    return { command, args: [...args], allowanceMs: 0 };
   const [root, folder] = [await realpath(dependencyRoot), await realpath(cwd)];
   if (!isPathInsideRoot(root, folder)) {
     throw new Error('Preview dependency directory must be inside the project.');
