@@ -13,18 +13,24 @@ type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<rea
 
 const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
 
+/**
+ * Creates an object with a function for each channel in the table. The function of an event adds a listener, and all
+ * others send a request. A table may contain further tables, which become nested objects.
+ */
 export function buildChannelApi<Table extends object>(
   endpoint: BridgeEndpoint,
   channels: Table,
 ): ChannelApi<Table> {
-  const members = Object.entries(channels).map(([name, entry]: [string, object]) => {
-    if (!isChannel(entry)) return [name, buildChannelApi(endpoint, entry)];
-    if (entry.kind === 'event') {
-      return [name, (listener: () => void) => subscribeToEvent(endpoint, entry, listener)];
+  const members = Object.entries(channels).map(([name, channelOrTable]: [string, object]) => {
+    if (!isChannel(channelOrTable)) return [name, buildChannelApi(endpoint, channelOrTable)];
+    if (channelOrTable.kind === 'event') {
+      return [name, (listener: () => void) => subscribeToEvent(endpoint, channelOrTable, listener)];
     }
     return [
       name,
-      (...args: unknown[]) => endpoint.request(entry.name, ...args.slice(0, entry.argumentCount)),
+      // Leaves out additional arguments, such as the event that a click handler passes to the function.
+      (...args: unknown[]) =>
+        endpoint.request(channelOrTable.name, ...args.slice(0, channelOrTable.argumentCount)),
     ];
   });
   return Object.fromEntries(members);

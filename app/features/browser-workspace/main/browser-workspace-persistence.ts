@@ -101,6 +101,8 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
+    // A tab has its own partition if its open page was moved here from another workspace. After a restart, the page is
+    // loaded in this workspace's partition, which lacks the page's cookies.
     hasMovedPages: listOf(workspace.tabs).some(
       (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),

@@ -86,7 +86,10 @@ export interface UserFilesToConfirm {
  */
 export const MAX_NAMES_IN_QUESTION = 1000;
 
-/** Describes the files that the user has to decide about. `formatFileNames` formats a list of their names. */
+/**
+ * Describes the files that the user has to decide about. Names each file only once, even if it is in both lists.
+ * `formatFileNames` formats a list of their names.
+ */
 export function describeUserFilesInCommit(
   { ownFiles = [], reworkedFiles = [] }: UserFilesToConfirm,
   formatFileNames = (names: readonly string[]) => names.join(', '),

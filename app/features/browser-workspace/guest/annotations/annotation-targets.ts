@@ -73,16 +73,18 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
   const name = ['aria-label', 'alt', 'title']
     .map((each) => element.getAttribute(each))
     .find(Boolean);
+  // An `<input>` contains no text that could describe it, so its label is used.
   const fieldLabel =
     element instanceof HTMLInputElement ? wordsOnPage(element, new Visibility()) : '';
   const query = { selector: selectorFor(element) };
-  const remembered = new ElementIdentifier().remember(query, element);
-  const row = shortText(remembered.row, LIMITS.nameChars);
+  // Remembers the element, so that it can be found again after the page has changed.
+  const { selector, row: rowName } = new ElementIdentifier().remember(query, element);
+  const row = shortText(rowName, LIMITS.nameChars);
   return {
     kind: 'element',
     id: makeId('element'),
     rect,
-    selector: remembered.selector,
+    selector,
     tag: element.localName.slice(0, LIMITS.tagChars),
     role: shortText(element.getAttribute('role'), LIMITS.roleChars),
     name: shortText(name ?? fieldLabel, LIMITS.nameChars),

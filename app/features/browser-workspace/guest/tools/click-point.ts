@@ -83,6 +83,10 @@ function findPlaceBesideControls(element: Element): Place | undefined {
   );
 }
 
+/**
+ * Returns the element that covers a field at this point, if both seem to be parts of the same control. A click on the
+ * covering element then also reaches the field.
+ */
 function findCoveringElement(field: Element, place: Place): Element | null {
   const topElement = elementAt(place);
   if (!topElement || isWithin(field, topElement)) return null;
@@ -93,6 +97,8 @@ function findCoveringElement(field: Element, place: Place): Element | null {
   }
   const boxRect = commonBox.getBoundingClientRect();
   const fieldRect = field.getBoundingClientRect();
+  // The common parent element belongs to the field if it is hardly larger. Only a code editor may be much larger than
+  // its field.
   const isBoxOfField =
     isCodeEditor(field) ||
     (boxRect.width <= fieldRect.width + MAX_MARGIN &&
@@ -117,10 +123,11 @@ function findComboboxBox(field: Element): ClickPoint | null {
 /** Returns the point at which a click reaches an element, or the reason why no click can reach it. */
 export function findClickPoint(element: Element, visibility: Visibility): ClickPoint | string {
   const places = getCenters(element);
-  const own =
+  const placeOnElement =
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isClickPossibleAt(place, element));
-  if (own) return { ...own, receiver: element };
+  if (placeOnElement) return { ...placeOnElement, receiver: element };
+  // A field can also be clicked through an element that covers it, through the box of a combobox, or through a label.
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
       const coveringElement = findCoveringElement(element, place);

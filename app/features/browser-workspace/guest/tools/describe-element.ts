@@ -79,16 +79,17 @@ export function describeElementForAgent(
   const isVisible = (each: Element) => visibility.visibleElement(each);
   const labels = getLabels(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
-  const hasRedundantRow =
-    !element.matches(CONTROLS) ||
-    [...labels, description].some((text) => text.includes(containingRowName));
+  // The row's name distinguishes controls with the same text, such as the “Delete” buttons in a table.
+  const needsRowName =
+    element.matches(CONTROLS) &&
+    ![...labels, description].some((text) => text.includes(containingRowName));
   return {
     attributes: attributesOf(element),
     labels,
     labelled_by: findAriaLabels(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
-    ...(!hasRedundantRow && { row: containingRowName }),
+    ...(needsRowName && { row: containingRowName }),
     enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: location.selector,

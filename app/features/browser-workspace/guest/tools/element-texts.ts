@@ -44,6 +44,7 @@ export function collectDistinctTexts(
       const text = tidy(part);
       if (text) texts.push(text);
     } else if (skippedElements.has(part)) {
+      // An empty text marks the place of skipped elements, so that callers can find the texts between them.
       if (texts.at(-1) !== '') texts.push('');
     } else if (!part.matches(IGNORED_ELEMENTS) && !part.matches(FILLED_IN)) {
       const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);
@@ -51,6 +52,7 @@ export function collectDistinctTexts(
       stack.push(...contentOf(part).reverse());
     }
   }
+  // Removes duplicates, but keeps all empty texts.
   return texts.filter((text, index) => !text || texts.indexOf(text) === index);
 }
 

@@ -81,20 +81,22 @@ function isAbove(layer: Element, other: Element): boolean {
 export function findOpenOverlays(): Element[] {
   const endsAt = performance.now() + MAX_MS;
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
+  // The browser has no list of open menus and dialogs, so this examines the elements at the points of a grid.
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
     for (let x = STEP / 2; x < innerWidth; x += STEP) {
-      for (let box = elementAt({ x, y }); box; box = getRenderedParent(box)) {
-        let kind = kinds.get(box) ?? kindOf(box);
-        if (kind === 'perhaps' && covers(box, document.elementsFromPoint(x, y))) kind = 'layer';
-        kinds.set(box, kind);
+      for (let element = elementAt({ x, y }); element; element = getRenderedParent(element)) {
+        let kind = kinds.get(element) ?? kindOf(element);
+        // An element of the kind “perhaps” is a layer if it covers other elements at one of the points.
+        if (kind === 'perhaps' && covers(element, document.elementsFromPoint(x, y))) kind = 'layer';
+        kinds.set(element, kind);
       }
     }
   }
   const layers: Element[] = [];
-  for (const [box, kind] of kinds) {
+  for (const [element, kind] of kinds) {
     if (kind !== 'layer') continue;
-    const insertIndex = layers.findIndex((other) => isAbove(box, other));
-    layers.splice(insertIndex < 0 ? layers.length : insertIndex, 0, box);
+    const insertIndex = layers.findIndex((other) => isAbove(element, other));
+    layers.splice(insertIndex < 0 ? layers.length : insertIndex, 0, element);
   }
   return layers;
 }

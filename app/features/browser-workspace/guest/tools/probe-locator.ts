@@ -49,17 +49,19 @@ async function isMoving(element: Element): Promise<boolean> {
  */
 function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();
+  // If no click can reach the element, this is a text with the reason.
   const clickPoint = findClickPoint(element, visibility);
   const isUnreachable = typeof clickPoint === 'string';
   const visible = visibility.visibleElement(element);
-  const isLabelled = () =>
+  // A hidden field, such as a styled checkbox, can be used through its visible label.
+  const hasVisibleLabel = () =>
     isField(element) && getLabels(element).some((label) => visibility.visibleElement(label));
   const { x, y } = isUnreachable ? getCenter(element) : clickPoint;
   // While the user annotates the page, the overlay receives all clicks, so the element can't be clicked.
   const isUserAnnotating = globalThis.__vostrelIsMarking?.() ?? false;
   const described: ProbedElement = {
     visible,
-    offered: visible || isLabelled(),
+    offered: visible || hasVisibleLabel(),
     enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
@@ -99,11 +101,12 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   if (!element) return { ...probe, selected: null };
 
   const isDisabled = () => !getAutomationEngine().elementState(element, 'enabled').matches;
+  // Some forms enable a button only after the edited field has lost the focus.
   if (request.leavesField && isDisabled()) blurFocusedField();
   // Giving the focus to a long list must not scroll to its middle, because this would undo the effect of an earlier
   // "Page Down".
-  const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
-  if (request.scrollIntoView && !staysThere) {
+  const mustNotScroll = request.focus && !request.selectContent && isLargerThanView(element);
+  if (request.scrollIntoView && !mustNotScroll) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {

@@ -1,7 +1,6 @@
 /**
- * Finds elements of earlier snapshots and annotations again after the page has changed. An element is identified by its
- * text and the text of its row: the nearest list item or table row, or a larger parent element if several rows have the
- * same text.
+ * Finds elements of earlier snapshots and annotations after the page has changed. Identifies an element by its text and
+ * that of its row: the nearest list item or table row, or a larger parent element if several rows have the same text.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { collectDistinctTexts, readElementName } from './element-texts';
@@ -120,16 +119,17 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
 }
 
+/** Describes the row of each element: its parent element `height` levels up. Names each row after its rarest text. */
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readTextOfSurroundingCalendar(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
-    const read = (without?: Set<Element>) =>
+    const readTexts = (without?: Set<Element>) =>
       row.flatMap((each) => collectDistinctTexts(each, without));
-    const texts = read();
-    const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
+    const texts = readTexts();
+    const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
     return { group, text: texts.join('\n'), names, isRow: box.matches(ROWS) };
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
@@ -137,8 +137,8 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   for (const { group, text, names, isRow } of boxes) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
-    const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
+    const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
+    const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
@@ -248,20 +248,20 @@ export interface FoundElements {
 
 /** Finds the element that a snapshot listed with this locator. For an unknown locator, finds all matches. */
 export function findElements(query: ElementQuery): FoundElements {
-  const known = query.isToCome ? undefined : remembered.get(keyOf(query));
-  if (!known) {
+  const listed = query.isToCome ? undefined : remembered.get(keyOf(query));
+  if (!listed) {
     const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }
-  let element = query.isFound ? known.element?.deref() : null;
-  if (!element?.isConnected) element = new ElementIdentifier().find(known);
+  let element = query.isFound ? listed.element?.deref() : null;
+  if (!element?.isConnected) element = new ElementIdentifier().find(listed);
   if (element) {
-    known.element = new WeakRef(element);
+    listed.element = new WeakRef(element);
     return { matches: [element], element, lost: '' };
   }
-  const name = known.text ? `“${known.text}”` : `The ${known.kind.split(' ')[0]} element`;
-  const row = known.rowName && ` of “${known.rowName}”`;
-  const lost = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
-  return { matches: [], element, lost };
+  const name = listed.text ? `“${listed.text}”` : `The ${listed.kind.split(' ')[0]} element`;
+  const row = listed.rowName && ` of “${listed.rowName}”`;
+  const message = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
+  return { matches: [], element, lost: message };
 }

@@ -68,22 +68,27 @@ async function bootstrapPreview(
   args: readonly string[],
   projectManager?: PackageManager,
 ): Promise<PreviewBootstrapCommand> {
-  const commandLine = basename(command) === 'env' ? args : [command, ...args];
+  // `env` runs the command that follows the variables in its arguments, as in "env PORT=3000 npm run dev".
+  const commandLine =
+    basename(command) === 'env'
+      ? args.filter((word) => !/^\w+=/.test(word))
+      : [command, ...args];
   const program = basename(commandLine[0] ?? '');
   const manager = projectManager ?? program;
   const startsPackageScript = isPackageManager(program) || program === 'npx';
   if (!startsPackageScript || !isPackageManager(manager))
     return { command, args: [...args], allowanceMs: 0 };
-  const [root, folder] = [await realpath(dependencyRoot), await realpath(cwd)];
-  if (!isPathInsideRoot(root, folder)) {
+  const [root, serverFolder] = [await realpath(dependencyRoot), await realpath(cwd)];
+  if (!isPathInsideRoot(root, serverFolder)) {
     throw new Error('Preview dependency directory must be inside the project.');
   }
-  const lockedFolder = await findLockedFolder(root, folder, manager);
+  const lockedFolder = await findLockedFolder(root, serverFolder, manager);
   if (process.platform === 'win32') {
     throw new Error(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
     );
   }
+  // If the server is started a second time, the packages are already installed.
   const script = [
     'set -e',
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,
@@ -94,7 +99,7 @@ async function bootstrapPreview(
     'exit 1',
     '}',
     'fi',
-    `cd ${quoteForShell(folder)}`,
+    `cd ${quoteForShell(serverFolder)}`,
     'exec "$@"',
   ].join('\n');
   return {

@@ -49,5 +49,6 @@ export async function startNetworkTracker({
     dispose();
     return null;
   }
+  // Without the debugger, the page's activity is unknown, so the page always counts as active.
   return { inFlight, lastActivityAt: () => (isLost ? Date.now() : lastActivityAt), dispose };
 }

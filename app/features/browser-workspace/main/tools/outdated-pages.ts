@@ -47,19 +47,22 @@ async function isConnectedToServer(session: GuestDebugger, since: number): Promi
     expression: 'performance.timing.loadEventEnd || Infinity',
   });
   if (((loaded as { value?: number }).value ?? Infinity) > since - MAX_DELAY_MS) return false;
+  // Finds the page's connections by their prototype. One with a `readyState` below 2 is open or being opened.
   for (const kind of ['WebSocket', 'EventSource']) {
     const { result } = await session.send('Runtime.evaluate', { expression: `${kind}.prototype` });
     const { objectId: prototypeObjectId } = result as { objectId: string };
-    const { objects } = await session.send('Runtime.queryObjects', { prototypeObjectId });
-    const { result: answer } = await session.send('Runtime.callFunctionOn', {
-      objectId: (objects as { objectId: string }).objectId,
+    const { objects: connections } = await session.send('Runtime.queryObjects', {
+      prototypeObjectId,
+    });
+    const { result: hasOpenConnection } = await session.send('Runtime.callFunctionOn', {
+      objectId: (connections as { objectId: string }).objectId,
       functionDeclaration: `function () {
         return this.some(({ readyState, url }) =>
           readyState < 2 && new URL(url).hostname === location.hostname);
       }`,
       returnByValue: true,
     });
-    if ((answer as { value?: unknown }).value === true) return true;
+    if ((hasOpenConnection as { value?: unknown }).value === true) return true;
   }
   return false;
 }

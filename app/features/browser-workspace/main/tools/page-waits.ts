@@ -93,13 +93,14 @@ export class PageWaits {
 async function poll(watch: Watch, label: string, check: () => Promise<boolean> | boolean) {
   const { action } = watch;
   const { guest, time, signal } = action;
-  const timeout = () =>
+  const createTimeoutError = () =>
     action.timeout(`${label} condition was not satisfied within ${time.totalMs}ms.`);
   while (time.leftMs > 0) {
     if (signal.aborted) throw new ToolFailure(CANCELLED_ERROR.code, CANCELLED_ERROR.message);
     const url = guest.url() || watch.startUrl;
     const error = validateInteractionUrl(url);
     if (error) {
+      // The agent gets this address together with the error.
       watch.observed = url;
       throw new ToolFailure(error.code, error.message);
     }
@@ -109,13 +110,13 @@ async function poll(watch: Watch, label: string, check: () => Promise<boolean> |
       if (error instanceof ToolFailure) throw error;
       if (!isTransientPageExecutionError(error)) {
         watch.observed = guest.url();
-        throw toToolFailure(error, timeout, 'Could not inspect the page.');
+        throw toToolFailure(error, createTimeoutError, 'Could not inspect the page.');
       }
     }
     await time.pause(signal);
   }
   if (signal.aborted) throw new ToolFailure(CANCELLED_ERROR.code, CANCELLED_ERROR.message);
-  throw timeout();
+  throw createTimeoutError();
 }
 
 /**
@@ -201,8 +202,10 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
+  // A new element can have the locator of another one in an earlier snapshot, so the page must ignore the snapshot.
   const isToCome = name === 'visible' || name === 'attached';
   const request = { ...createElementQuery(locator), isToCome };
+  const hasIndex = locator.index !== undefined;
   watch.observed = '0 matches';
   await poll(watch, name, async () => {
     const probe = await runtime.inspect(guest, 'probe', [request], time.leftMs, signal);
@@ -210,6 +213,6 @@ async function waitForElement(watch: Watch): Promise<void> {
     watch.observed = `${probe.matchCount} matches`;
     const ambiguityError = allowsSeveral ? null : strictLocatorError(locator, probe.matchCount);
     if (ambiguityError) throw new ToolFailure(ambiguityError.code, ambiguityError.message);
-    return isConditionMet(probe, locator.index !== undefined);
+    return isConditionMet(probe, hasIndex);
   });
 }

@@ -13,9 +13,11 @@ function matchesGlob(text: string, pattern: string): boolean {
     const isWild = part.startsWith('*');
     for (let position = 0; position < size; position++) {
       const character = text[position - 1];
+      // A wildcard can match several characters, so it also continues after those that it has matched itself (`next`).
       const reachedBefore = (isWild ? next : reachable)[position - 1] ?? 0;
-      const matches = isWild ? part !== '*' || character !== '/' : part === character;
-      next[position] = (isWild && reachable[position]) || (matches ? reachedBefore : 0);
+      const matchesCharacter = isWild ? part !== '*' || character !== '/' : part === character;
+      // A wildcard can also match nothing. Positions that were reachable before it remain reachable.
+      next[position] = (isWild && reachable[position]) || (matchesCharacter ? reachedBefore : 0);
     }
     reachable = next;
   }

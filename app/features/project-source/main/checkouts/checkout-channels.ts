@@ -104,6 +104,7 @@ async function findCustodyRoute(
   }
   let isServiceUnreachable = false;
   const isVostrelGitAvailable = await isManagedSourceAvailable?.().catch(() => {
+    // Continues, because the folder may not need Vostrel Git. If it does, an error is returned below.
     isServiceUnreachable = true;
     return true;
   });

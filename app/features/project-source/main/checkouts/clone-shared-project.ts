@@ -151,12 +151,14 @@ async function inspectExistingFolder(
     ...device,
     github,
     env,
+    // An interrupted download may have left the folder.
     isComplete: false,
     failure: {
       error: `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,
       details: `Existing destination: ${destination}`,
     },
   });
+  // A folder with other content must not be overwritten, so the user has to choose another location.
   return isOther && !result.success ? destinationOccupied(result.error, result.details) : result;
 }
 

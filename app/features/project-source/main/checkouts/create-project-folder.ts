@@ -42,6 +42,7 @@ async function isUnusedRepository(folder: string): Promise<boolean> {
 async function prepareInterruptedProject(folder: string): Promise<boolean> {
   const isFolder = (await lstat(folder)).isDirectory();
   if (!isFolder || !(await isEmptyFolder(folder))) return false;
+  // The folder may still contain `.git`, which `isEmptyFolder` ignores.
   if (!hasGitEntry(folder)) return true;
 
   // Must happen before any git command runs in this folder, because git would start the programs in the repository's
@@ -50,6 +51,7 @@ async function prepareInterruptedProject(folder: string): Promise<boolean> {
   if (configuredPrograms.length > 0) return false;
 
   const gitFolder = join(folder, '.git');
+  // In a worktree or submodule, `.git` is a file.
   const isGitFolder = (await lstat(gitFolder)).isDirectory();
   if (!isGitFolder) return false;
   const gitFiles = await readdir(gitFolder);
@@ -90,9 +92,10 @@ async function createEmptyProject(
 ): Promise<ProjectFolderResult> {
   try {
     await createProjectsFolder(dirname(folder));
-    const { isNew } = await claimFolder(folder);
-    if (isNew) origins.noteCreated(folder, generation);
+    const { isNew: isNewFolder } = await claimFolder(folder);
+    if (isNewFolder) origins.noteCreated(folder, generation);
     if (!(await roots.remember(folder))) throw new Error('Project path is not authorized.');
+    // The project is new even if its folder is from an interrupted attempt.
     await initializeProjectGit(folder, generation, { roots, origins, isNew: true });
     return { success: true, path: folder };
   } catch (error) {
@@ -119,6 +122,7 @@ export async function createProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<ProjectFolderResult> {
+  // Read first, because the creation must fail if the access to projects changes in the meantime.
   const generation = services.roots.registry.generation();
   const nameError = projectFolderNameError(name, process.platform);
   if (nameError) return toFolderCreationFailure('invalid_name', nameError);

@@ -31,10 +31,10 @@ export function getDesktopSession({
   getMainWindow,
   roots,
 }: DesktopSessionServices): DesktopSession | 'other-account' | null {
-  const session = () => getBackend()?.getSessionStorage() ?? null;
-  const runtime = () => getBackend()?.getRuntimeSessionIdentity() ?? null;
-  const storage = session();
-  const identity = runtime();
+  const getSession = () => getBackend()?.getSessionStorage() ?? null;
+  const getRuntimeIdentity = () => getBackend()?.getRuntimeSessionIdentity() ?? null;
+  const storage = getSession();
+  const identity = getRuntimeIdentity();
   const auth = getCheckoutLinkAuth();
   if (!storage || !identity || !auth) return null;
   if (storage.getUserId() !== auth.accountId) return 'other-account';
@@ -42,16 +42,17 @@ export function getDesktopSession({
     device: { deviceId: storage.getMachineId(), originRuntimeId: identity.runtimeId },
     generation: roots.registry.generation(),
     window: getMainWindow(),
+    // Returns false as soon as one of these functions returns another value than now.
     isCurrent: createFence(
       roots.registry.generation,
       getBackend,
-      session,
-      () => session()?.getUserId(),
-      () => session()?.getMachineId(),
-      () => session()?.getSessionId(),
+      getSession,
+      () => getSession()?.getUserId(),
+      () => getSession()?.getMachineId(),
+      () => getSession()?.getSessionId(),
       () => getCheckoutLinkAuth()?.accountId,
-      () => runtime()?.runtimeId,
-      () => runtime()?.generation,
+      () => getRuntimeIdentity()?.runtimeId,
+      () => getRuntimeIdentity()?.generation,
     ),
   };
 }

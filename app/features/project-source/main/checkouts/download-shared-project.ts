@@ -36,9 +36,9 @@ async function verifyProject(
   { projectId, repositoryFullName }: SharedProjectRequest,
   { apiBaseUrl, getAccessToken }: CheckoutServices,
   { device }: DesktopSession,
-  check: () => void,
+  assertSessionUnchanged: () => void,
 ): Promise<void> {
-  const accessToken = await checked(getAccessToken(), check);
+  const accessToken = await checked(getAccessToken(), assertSessionUnchanged);
   const path = `/projects/${encodeURIComponent(projectId)}?local_view=true`;
   const response = await checked(
     sendToCloud(apiBaseUrl, path, {
@@ -46,12 +46,12 @@ async function verifyProject(
       headers: { 'X-Vostrel-Device-Id': device.deviceId },
       timeoutMs: REQUEST_TIMEOUT_MS,
     }),
-    check,
+    assertSessionUnchanged,
   );
   if (!response.ok) {
     throw new Error('Vostrel could not verify this project. Refresh and try again.');
   }
-  const project: unknown = await checked(response.json(), check);
+  const project: unknown = await checked(response.json(), assertSessionUnchanged);
   const isOffered =
     isRecord(project) &&
     project.id === projectId &&
@@ -72,16 +72,16 @@ async function download(
 ): Promise<SharedCheckoutAnswer> {
   const { dialogs, getMainWindow, github, homeFolder, roots } = services;
   const { repositoryFullName } = request;
-  const check = () => {
+  const assertSessionUnchanged = () => {
     if (!scope.isCurrent()) throw new ScopeChangedError();
   };
-  const verify = () => verifyProject(request, services, scope, check);
+  const verify = () => verifyProject(request, services, scope, assertSessionUnchanged);
 
-  await checked(services.registerDesktopDevice(), check);
+  await checked(services.registerDesktopDevice(), assertSessionUnchanged);
   await verify();
   const access = await checked(
     checkSharedProjectRepositoryAccess(repositoryFullName, { cwd: homeFolder, github }),
-    check,
+    assertSessionUnchanged,
   );
   if (!access.success) return access;
   const window = getMainWindow();
@@ -95,7 +95,7 @@ async function download(
   const title = `Choose where to download ${access.repository_full_name}`;
   const parentPath = await checked(
     dialogs.chooseFolder({ title, buttonLabel: 'Download Here', allowsNewFolder: true }, window),
-    check,
+    assertSessionUnchanged,
   );
   if (!parentPath) {
     return createSetupCanceledFailure();
@@ -110,7 +110,7 @@ async function download(
       github,
       mayRunGitIn: (folder) => askIfGitMayStartPrograms(folder, services, origins),
     }),
-    check,
+    assertSessionUnchanged,
   );
   if (!clone.success) return clone;
   await verify();
@@ -118,7 +118,8 @@ async function download(
   const approval = root && { root, isCurrent: scope.isCurrent };
   const { generation } = scope;
   const isTrusted =
-    approval && (await checked(roots.remember(clone.path, { generation, approval }), check));
+    approval &&
+    (await checked(roots.remember(clone.path, { generation, approval }), assertSessionUnchanged));
   return isTrusted
     ? clone
     : sharedCheckoutFailure(

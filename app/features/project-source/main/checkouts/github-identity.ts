@@ -161,6 +161,7 @@ export async function discoverGitHubRepositoryIdentity(
   } catch (error) {
     const isGhMissing = error instanceof ToolFailure && error.isMissing;
     if (!githubToken || !isGhMissing) throw error;
+    // Sends the request without `gh`, because it isn't installed.
     const response = await askGithub(path, githubToken);
     return response.ok ? repositoryIdentityFromGithubApi(await response.text(), fullName) : null;
   }

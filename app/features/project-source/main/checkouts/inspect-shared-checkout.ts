@@ -39,7 +39,11 @@ const LOCKS = ['index.lock', 'shallow.lock', 'config.lock'];
 const COMMIT_ID = /^(?:[\da-f]{40}|[\da-f]{64})$/i;
 
 /** Throws if the folder shows signs of an interrupted download or git command. */
-async function assertComplete(folder: string, marker: string, isComplete: boolean): Promise<void> {
+async function assertComplete(
+  folder: string,
+  downloadMarker: string,
+  isComplete: boolean,
+): Promise<void> {
   const git = (...args: string[]) =>
     runTool(resolvedGitPath, args, {
       cwd: folder,
@@ -58,9 +62,11 @@ async function assertComplete(folder: string, marker: string, isComplete: boolea
 
   const changes = await git('status', '--porcelain', '--untracked-files=no');
   if (!changes || isComplete) return;
-  const wasInterrupted = await readFileStatus(marker);
+  // Changes are usually the user's own edits. But if the download was interrupted, its marker still exists, and the
+  // changes may be missing files.
+  const wasInterrupted = await readFileStatus(downloadMarker);
   if (wasInterrupted) {
-    throw new Error(`Incomplete checkout marker with unfinished working tree: ${marker}`);
+    throw new Error(`Incomplete checkout marker with unfinished working tree: ${downloadMarker}`);
   }
 }
 

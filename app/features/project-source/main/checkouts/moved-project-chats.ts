@@ -67,6 +67,7 @@ export async function updateChatsOfMovedProject(
     if (!id || host_runtime?.device_id !== deviceId) continue;
     folders.forget(id);
     const git = metadata?.git;
+    // A chat whose project folder exists needs no update, for example because an earlier call has already updated it.
     if (git && !isFolder(git.repo_root)) movedChats.push({ id, git: updateBinding(git, to) });
   }
 

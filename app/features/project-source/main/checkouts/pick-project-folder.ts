@@ -33,15 +33,19 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
+/**
+ * Returns the path of a folder that the window has specified: either the checkout that contains the folder that the
+ * user has just picked, or the folder of a new project.
+ */
 function resolveKnownFolder(
   known: KnownFolder,
   homeFolder: string,
   origins: ProjectOrigins,
 ): string {
   if ('around' in known) {
-    const picked = origins.getPickedRoot(known.around);
-    if (!picked) throw new Error('Choose the folder again.');
-    return getCheckoutRoot(picked.path);
+    const pickedFolder = origins.getPickedRoot(known.around);
+    if (!pickedFolder) throw new Error('Choose the folder again.');
+    return getCheckoutRoot(pickedFolder.path);
   }
   const error = projectFolderNameError(known.projectName, process.platform);
   if (error) throw new Error(error);

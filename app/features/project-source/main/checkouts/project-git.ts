@@ -38,6 +38,7 @@ export async function initializeProjectGit(
   await withProjectGitLock(folder, async () => {
     const isAllowed = await roots.authorize(folder, generation);
     if (!isAllowed || roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
+    // Records the project's current files for the first commit, which `ensureStarterBaseline` makes.
     if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
     const isRepositoryNew = await ensureProjectGitRepository(folder);
     const firstCommit = await ensureStarterBaseline(folder);

@@ -59,11 +59,13 @@ export function decideCustodyRoute(
 
   if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
+  // The user already stores the code elsewhere, so Vostrel doesn't set up another place for it.
   if (originRemoteUrl) return 'local';
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
 
-  const isOurs = gitInitializedByVostrel || (isForVostrelGit && probe.hasNoOwnHistory);
-  if (isForVostrelGit && (!gitDir || isOurs)) return onVostrelGit;
+  // A repository only moves to Vostrel Git if Vostrel has created it, or if it contains no commits of the user.
+  const canUseVostrelGit = gitInitializedByVostrel || (isForVostrelGit && probe.hasNoOwnHistory);
+  if (isForVostrelGit && (!gitDir || canUseVostrelGit)) return onVostrelGit;
   if (probe.custodyDeclined) return 'local';
   return canUseGitHub ? 'github' : 'prompt-gh';
 }

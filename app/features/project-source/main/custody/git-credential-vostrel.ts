@@ -41,6 +41,7 @@ async function main(): Promise<void> {
   const requested = readFields(await text(process.stdin));
   // Git also calls this program with the operations "store" and "erase", which need no action.
   if (operation !== 'get') return;
+  // The application writes its port and the nonce into this file.
   const broker = readFields(await readFile(descriptorPath, 'utf8'));
   const question = new URLSearchParams();
   for (const name of ['protocol', 'host', 'path']) question.set(name, requested.get(name) ?? '');

@@ -87,6 +87,7 @@ async function updateTrackingBranch(
 ): Promise<void> {
   const git = (...args: string[]) => managedGit(root, args);
   const gitFolder = findGitFolder(root);
+  // Reading the branch's file saves a git process if the branch is already up to date.
   if (gitFolder) {
     const currentCommit = await readRefFile(await resolveCommonGitFolder(gitFolder), ref);
     if (currentCommit === fetchedCommit) return;
@@ -97,8 +98,10 @@ async function updateTrackingBranch(
     const currentCommit = await git('rev-parse', '--verify', ref).catch(() => '');
     if (!currentCommit) throw error;
     if (currentCommit === fetchedCommit) return;
-    const isNewer = git('merge-base', '--is-ancestor', fetchedCommit, currentCommit);
-    if (!(await succeeds(isNewer))) throw error;
+    const isNewer = await succeeds(
+      git('merge-base', '--is-ancestor', fetchedCommit, currentCommit),
+    );
+    if (!isNewer) throw error;
   }
 }
 

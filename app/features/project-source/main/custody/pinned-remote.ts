@@ -25,6 +25,10 @@ export async function managedGit(root: string, args: readonly string[]): Promise
 
 const isSameUrl = (first: string, second: string) => sameRemote(first, second, { exactPath: true });
 
+/**
+ * Returns whether an address leads to the repository. An authorized address may have a path before the repository's
+ * name.
+ */
 function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
   const { protocol, pathname } = new URL(address);
   if (protocol !== 'https:') return false;
@@ -44,18 +48,18 @@ export function findVostrelGitRemote(
   const valuesOf = (key: string) =>
     settings.filter((setting) => setting.key === key).map(({ value }) => value);
   const name = findSettingValue(settings, 'vostrel.remote');
-  const pinned = findSettingValue(settings, 'vostrel.remoteurl');
-  if (!name || !pinned) throw new Error('The managed checkout has no pinned remote identity.');
-  if (authorizedUrl !== undefined && !isSameUrl(authorizedUrl, pinned)) {
+  const recordedUrl = findSettingValue(settings, 'vostrel.remoteurl');
+  if (!name || !recordedUrl) throw new Error('The managed checkout has no pinned remote identity.');
+  if (authorizedUrl !== undefined && !isSameUrl(authorizedUrl, recordedUrl)) {
     throw new Error('The managed checkout remote differs from the authorized Forge destination.');
   }
-  const [url, ...more] = valuesOf(`remote.${name}.url`);
-  const isPinned =
+  const [url, ...otherUrls] = valuesOf(`remote.${name}.url`);
+  const isUnchanged =
     url !== undefined &&
-    more.length === 0 &&
-    isSameUrl(url, pinned) &&
+    otherUrls.length === 0 &&
+    isSameUrl(url, recordedUrl) &&
     leadsTo(url, repository, authorizedUrl !== undefined);
-  if (isPinned) return { name, url };
+  if (isUnchanged) return { name, url };
   throw new Error(
     'The managed checkout remote is missing, ambiguous, or points to a different repository.',
   );

@@ -34,6 +34,7 @@ export async function findPullRequestHost(checkout: string): Promise<PullRequest
     async () => (await readGitHubOrigin(checkout)).url,
   );
   if (!parseGitHubRepositoryFullName(address)) return 'elsewhere';
+  // A project that is stored on Vostrel Git can have an origin on GitHub. Its pull requests are on Vostrel Git.
   const isManaged = vostrelGitUrl && setting('vostrel.managed') === 'true';
   return isManaged ? 'vostrel' : 'github';
 }

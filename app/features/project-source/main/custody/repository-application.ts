@@ -82,12 +82,14 @@ export async function withRepositoryApplicationRequest<Result>(
   // Only reads of pull requests get a time limit, because canceling another operation could leave a change half done.
   if (!deadline || !isPullRequestRead(request)) return scopes.run(scope, operation);
 
-  const ending = new AbortController();
-  const end = () => ending.abort(new DOMException('Pull request read timed out.', 'TimeoutError'));
+  const timeout = new AbortController();
+  const cancelOperation = () =>
+    timeout.abort(new DOMException('Pull request read timed out.', 'TimeoutError'));
   const timeLeft = deadline.getTime() - Date.now();
-  if (timeLeft <= 0) end();
-  const timer = setTimeout(end, timeLeft);
-  const { signal } = ending;
+  if (timeLeft <= 0) cancelOperation();
+  const timer = setTimeout(cancelOperation, timeLeft);
+  const { signal } = timeout;
+  // `repositoryApplication` adds the GitHub sessions that the operation uses. They are closed when it has ended.
   const sessions = new Map<string, PendingSession>();
   try {
     signal.throwIfAborted();

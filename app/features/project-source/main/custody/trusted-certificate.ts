@@ -36,9 +36,10 @@ export function createCertificateInstaller(
   env: NodeJS.ProcessEnv = process.env,
 ) {
   const folder = join(homeFolder, '.vostrel');
-  const hostsFile = join(folder, 'vostrel-git.pem');
+  const vostrelGitFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
+  // If another Vostrel process has started this one, the variable already contains the path of the combined file.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 
@@ -47,7 +48,7 @@ export function createCertificateInstaller(
     if (!usersFile) return;
     try {
       createOrVerifyPrivateFolder(folder);
-      const text = `${readOrNothing(usersFile)}\n${readOrNothing(hostsFile)}`;
+      const text = `${readOrNothing(usersFile)}\n${readOrNothing(vostrelGitFile)}`;
       if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
       env[USERS_VARIABLE] = usersFile;
       env[GIT_VARIABLE] = combinedFile;
@@ -60,12 +61,12 @@ export function createCertificateInstaller(
   /** Returns the path of the certificate file, or null for a host with a public certificate. */
   return async (certificate: string | null): Promise<string | null> => {
     if (!certificate) return null;
-    const savedCertificate = await readFileIfPresent(hostsFile);
+    const savedCertificate = await readFileIfPresent(vostrelGitFile);
     if (savedCertificate !== certificate) {
       await ensurePrivateDirectory(folder);
-      await writePrivateFileAtomically(hostsFile, certificate);
+      await writePrivateFileAtomically(vostrelGitFile, certificate);
     }
     updateCombinedFile();
-    return hostsFile;
+    return vostrelGitFile;
   };
 }

@@ -59,11 +59,13 @@ const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publi
  * own commits, or uncommitted changes in the project folder.
  */
 async function describeSentWork(workspace: string): Promise<string> {
-  const userCommits = await findUserCommitsNeedingPushConsent(workspace, async () => true);
+  const isSentToExternalHost = async () => true;
+  const userCommits = await findUserCommitsNeedingPushConsent(workspace, isSentToExternalHost);
   const { commits } = userCommits;
   const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
+    // A commit with `files` was created by the chat, but contains the user's own files.
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";
@@ -82,12 +84,13 @@ async function describeSentWork(workspace: string): Promise<string> {
  * commits and files.
  */
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
-  const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
-  if (sentWork) return sentWork;
-  const isSent = async () => isSentToGitHub || hasExternalRemote(workspace);
+  const refusal = isSentToGitHub ? await describeSentWork(workspace) : '';
+  if (refusal) return refusal;
+  const isSentToExternalHost = async () => isSentToGitHub || hasExternalRemote(workspace);
+  const files = await findUserFilesNeedingCommitConsent(workspace, isSentToExternalHost);
   const unchanged: string[] = [];
   const reworked: string[] = [];
-  for (const [name, file] of await findUserFilesNeedingCommitConsent(workspace, isSent)) {
+  for (const [name, file] of files) {
     if (file.isReworked) reworked.push(name);
     else unchanged.push(name);
   }

@@ -148,8 +148,9 @@ async function assertNoUnpushedCommits(
   const remoteRef = `refs/remotes/${remote.name}/${branch}`;
   const isPushed = await merging.contains(remoteRef, localCommit);
   if (isPushed) return;
-  const hasRemoteCommits = await merging.contains(localCommit, remoteRef);
-  if (!hasRemoteCommits) {
+  const includesRemoteBranch = await merging.contains(localCommit, remoteRef);
+  // Each of the two branches has commits that the other one lacks.
+  if (!includesRemoteBranch) {
     throw await createDivergedError(promotion, await merging.ask('rev-parse', remoteRef));
   }
 
@@ -194,9 +195,11 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   if (host === 'GitHub' && remoteCommit) {
     await assertNoUnpushedCommits(merging, deploymentMerge, localCommit);
   }
+  // First merges the local branch into the remote one, and then the published commit into the result.
   const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
   if (baseCommit === null) throw await createDivergedError(deploymentMerge, remoteCommit);
   const mergeMessage = `Publish into ${branch}`;
+  // `mergedHead` was already merged through a pull request, so its changes aren't merged again.
   const mergeCommit = await merging.combine(baseCommit, commit, mergeMessage, mergedHead);
   if (mergeCommit === null) {
     throw new WorktreePromotionError(

@@ -159,9 +159,10 @@ async function findTakenAlong(
   branch: string,
   mainBranch: string,
 ): Promise<PublishPlan['takesAlong']> {
-  const findCommonCommit = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
-  const commonCommit = await findCommonCommit.catch(returnOnGitError(''));
+  const mergeBase = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
+  const commonCommit = await mergeBase.catch(returnOnGitError(''));
   if (!commonCommit) return null;
+  // Lists the commits up to this one, except those that are already in the main branch, locally or on a remote.
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
   const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
   const subjects = await runGitAndSplitOutputAtNul([...list, ...alreadyMerged], workspace);
@@ -183,6 +184,7 @@ async function readMergeOutlook(
     readCheckedOutBranch(workspace),
   ]);
   if (!mainBranch || mainBranch === branch) return nowhere;
+  // A chat's branch begins at the user's branch, so merging it also merges the user's commits up to there.
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong =
     userBranch && userBranch !== mainBranch
@@ -219,14 +221,15 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
+  // `takenAlong` and `commits` may contain the same commits of the user, so only the longer list is used.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
-  const others = includesUserCommits
+  const userWork = includesUserCommits
     ? takenAlong
     : { branch, subjects: userCommits, count: userCommits.length };
-  const count = chatCommits.length + others.count;
+  const count = chatCommits.length + userWork.count;
   if (count === 0) return null;
-  const subjects = [...chatCommits, ...others.subjects].slice(0, MAX_NAMES_IN_QUESTION);
-  return { branch: others.branch, subjects, count };
+  const subjects = [...chatCommits, ...userWork.subjects].slice(0, MAX_NAMES_IN_QUESTION);
+  return { branch: userWork.branch, subjects, count };
 }
 
 /** Returns the preview that the user sees before confirming the publishing. Changes nothing. */
@@ -238,7 +241,7 @@ export async function readPublishPlan(
   // Runs the check only once, because several functions need its result.
   const hostCheck = isSentToExternalHost(workspace);
   const getCheckResult = () => hostCheck;
-  const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
+  const [isApp, changedFiles, mergeOutlook, sentCommits, areFilesSent] = await Promise.all([
     confirmPublishableBeforeBuild(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
@@ -247,7 +250,6 @@ export async function readPublishPlan(
   ]);
   const changes =
     changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, getCheckResult));
-  const areFilesSent = await hostCheck;
   const maxNames = areFilesSent ? MAX_NAMES_IN_QUESTION : MAX_NAMED_LOCAL_FILES;
   return {
     isApp,

@@ -38,9 +38,9 @@ export async function isDirectoryAllowedByLiveRoot(
   const roots = [...allowedRoots];
   const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of rootsAbove) {
-    const status = await readLiveRoot(root);
-    if (status) return true;
+    if (await readLiveRoot(root)) return true;
   }
+  // The path of a root may contain symbolic links, so this compares the real paths.
   for (const root of roots) {
     const realPath = await resolveLiveTrustedRoot(root);
     if (realPath !== null && isPathInsideRoot(realPath, realDirectory)) return true;

@@ -66,6 +66,7 @@ async function pushInitialBranch(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const readUrls = runGit(['remote', 'get-url', '--push', '--all', 'origin'], folder);
+  // Empty if git reports an error, such as a missing origin. Null if git was stopped, so that the URLs are unknown.
   const pushUrls = await readUrls.catch(returnOnGitError('')).catch(() => null);
   if (pushUrls === null) return NOT_PUSHED;
   const leadsToRepository = (url: string) =>

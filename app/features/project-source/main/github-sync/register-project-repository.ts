@@ -54,8 +54,13 @@ export async function updateProjectRepositoryInCloud(
     const appToken = await services.github.repositoryToken(registeredName);
     const token = appToken ?? (await readGhToken(path));
     if (!token) return;
-    const { repository_full_name } = await lookupGithubRepositoryIdentity(registeredName, token);
-    if (!isSameRepositoryName(repository_full_name, originName)) return;
+    // GitHub also finds a renamed repository by its former name, and returns the current one. If the origin has yet
+    // another name, it leads to a different repository.
+    const { repository_full_name: currentName } = await lookupGithubRepositoryIdentity(
+      registeredName,
+      token,
+    );
+    if (!isSameRepositoryName(currentName, originName)) return;
   }
   await registerProjectRepository(
     { fullName: originName },

@@ -103,7 +103,10 @@ export class MissingConsentError extends GitHubSyncError {
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
-/** Returns the author for commits. Prefers the one in git's settings to the GitHub account. */
+/**
+ * Returns the environment for creating commits, and a function that finds the author on GitHub in case git has no name
+ * and email.
+ */
 export async function getIdentityForNewCommits(
   root: string,
   { commands }: Pick<GitHubSyncOptions, 'commands'>,
@@ -119,6 +122,7 @@ export async function getIdentityForNewCommits(
   };
 }
 
+/** Everything that is committed here gets pushed to GitHub. */
 const isSent = async () => true;
 
 /** Throws if the user hasn't agreed to push their own commits. */
@@ -133,6 +137,10 @@ async function assertUserCommitsMayBeSent(
   if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
 }
 
+/**
+ * Throws unless the user has agreed to push all changed files of the project folder, and their own commits. The error
+ * contains the question for the user.
+ */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
   // This call also makes git ignore nested worktrees of this repository.

@@ -13,6 +13,7 @@ export function createCheckoutChangeNotifier({
     const key = `${conversationId} ${root}`;
     if (watched.has(key)) return;
     watched.add(key);
+    // Waits for a moment, because git usually changes several files at once.
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());

@@ -221,6 +221,7 @@ async function findCurrentCheckout(
 ): Promise<Checkout | null> {
   await repairCheckoutAfterPowerCut(path);
   try {
+    // Simultaneous calls for the same folder share one search.
     return await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
   } catch (error) {
     const hasNoRepository = /not a git repository/i.test(getErrorMessage(error));
@@ -229,6 +230,7 @@ async function findCurrentCheckout(
         'Collaborators can ask agents to change files only if the project has a Git repository.',
       );
     }
+    // A project folder doesn't need a git repository.
     if (hasNoRepository && isProjectRootRegistered(root)) return null;
     throw error;
   }
@@ -242,14 +244,15 @@ async function activateWorktree(
   unboundWorktrees: UnboundWorktrees,
 ): Promise<AssignedWorktree> {
   const id = conversation.id ?? '';
-  const binding: WorktreeAssignmentStore = {
+  const assignmentStore: WorktreeAssignmentStore = {
     ...bindingOf(conversation, services),
+    // Keeps the worktree for the next attempt if it is unknown whether the conversation uses it.
     onAssignmentUncertain: (creation) => unboundWorktrees.add(id, activation, creation),
   };
   const unboundWorktree = await unboundWorktrees.take(id, activation);
   return unboundWorktree
-    ? assignWorktreeToConversation(unboundWorktree, binding)
-    : activateConversationWorktree(activation, { ...services, ...binding });
+    ? assignWorktreeToConversation(unboundWorktree, assignmentStore)
+    : activateConversationWorktree(activation, { ...services, ...assignmentStore });
 }
 
 async function ensureCodingWorktree(

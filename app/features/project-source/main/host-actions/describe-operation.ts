@@ -85,6 +85,7 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
+  // Unstaging changes no files, and a collaborator's worktree contains no private files of the host.
   if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
@@ -160,6 +161,7 @@ async function findBranch(root: string, branch: string): Promise<string> {
   }
 }
 
+/** Describes to the host which branch would be created or checked out, and what this would change in the folder. */
 async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -177,6 +179,7 @@ async function describeSwitch(
   const description = newBranch
     ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
+  // The branch whose files would replace the current ones.
   const startBranch = newBranch ? baseBranch : branch;
   if (!startBranch) return description;
   const startPoint = await findBranch(root, startBranch);
@@ -296,6 +299,10 @@ export interface OperationEffects {
   commits: readonly string[];
 }
 
+/**
+ * Describes an operation to the host, who has to approve it. `files` and `commits` are the host's own work that the
+ * operation would reveal to others.
+ */
 export async function describeOperationForApproval(
   request: HostActionRequest,
   root: string,
@@ -308,20 +315,20 @@ export async function describeOperationForApproval(
     trustedRoots,
     incomingChanges,
   );
-  const complete = {
+  const completeDescription = {
     ...description,
     target: [target, ...listWrittenTexts(request)].filter(Boolean).join('\n'),
   };
   const kinds: string[] = [];
   if (files.length > 0) kinds.push('files');
   if (commits.length > 0) kinds.push('commits');
-  if (kinds.length === 0) return complete;
+  if (kinds.length === 0) return completeDescription;
   const ownWork = kinds.join(' and ');
   const subjects = commits.map((subject) => `“${subject}”`);
   return {
-    ...complete,
-    description: `${complete.description}, including ${ownWork} of your own`,
-    target: [complete.target, ...files, ...subjects].filter(Boolean).join('\n'),
+    ...completeDescription,
+    description: `${completeDescription.description}, including ${ownWork} of your own`,
+    target: [completeDescription.target, ...files, ...subjects].filter(Boolean).join('\n'),
     reason: `Everyone with access to this work can then read these ${ownWork}.`,
   };
 }

@@ -83,6 +83,7 @@ export async function matchesCommand(
     if (!(await isNodeScript(expectedProgram))) return false;
     actualArguments.shift();
   } else if (isNode(program) && expectedArguments[0] && !expectedArguments[0].startsWith('-')) {
+    // Both commands run a script with Node.js. Compares the real paths, because the script's path may be relative.
     if (!script || !(await isSameScript(script, expectedArguments[0], cwd))) return false;
     actualArguments.shift();
     expectedArguments.shift();

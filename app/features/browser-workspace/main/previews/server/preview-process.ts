@@ -43,9 +43,7 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // An empty value means that the project's environment file sets NODE_OPTIONS, so this process must not override it.
   const nodeOptions =
-    inheritedOptions === ''
-      ? inheritedOptions
-      : createNodeOptionsForRestrictedServer(inheritedOptions);
+    inheritedOptions === '' ? '' : createNodeOptionsForRestrictedServer(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

@@ -74,6 +74,8 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   const { credential, selected, managedConnection } = record;
   const wasConnected = state === 'reconnect_required' || credential || selected === 'app';
   if (!wasConnected) return { ...installation, connected: false };
+  // Earlier versions stored the App's credential on this computer. The user has to connect again, so that the cloud
+  // service stores the connection.
   const migrationRequired = Boolean(credential) || (selected === 'app' && !managedConnection);
   return {
     ...installation,
@@ -108,29 +110,31 @@ export function createGitHubIntegrationStatus(facts: GitHubFacts): GitHubIntegra
   const { record, managedSourceAvailable, sourceProvider } = facts;
   const app = describeApp(facts);
   let { cli, pat } = facts;
-  let credentialFault: string | null = null;
+  let creationObstacle: string | null = null;
+  // While the App is connected, `gh` and the token can only be used if they belong to the same GitHub account.
   if (app.connected) {
     cli = blocked(cli, githubAccountRestriction(app, cli, CLI));
     pat = blocked(pat, githubAccountRestriction(app, pat, TOKEN));
   } else if (usesGitHubApp(record)) {
-    credentialFault = app.error ?? CONNECT;
+    creationObstacle = app.error ?? CONNECT;
   } else if (record.selected === 'pat' && cli.connected) {
-    credentialFault = projectCreationCredentialRestriction(cli, pat, TOKEN);
+    creationObstacle = projectCreationCredentialRestriction(cli, pat, TOKEN);
   }
 
-  let selected: GitHubMethod | null = null;
-  const chosen = { cli, app, pat }[record.selected];
-  const isChosenUsable = chosen.connected && !('blockedReason' in chosen);
-  if (app.connected) selected = 'app';
-  else if (isChosenUsable) selected = record.selected;
+  let usedMethod: GitHubMethod | null = null;
+  const selectedConnection = { cli, app, pat }[record.selected];
+  const isSelectionUsable =
+    selectedConnection.connected && !('blockedReason' in selectedConnection);
+  if (app.connected) usedMethod = 'app';
+  else if (isSelectionUsable) usedMethod = record.selected;
   return {
     cli,
     app,
     pat,
     managedSourceAvailable,
     sourceProvider,
-    selected,
-    projectCreation: describeCreation(facts, app, credentialFault),
+    selected: usedMethod,
+    projectCreation: describeCreation(facts, app, creationObstacle),
     ...(!app.connected && {
       publishing: {
         state: 'github_app_required',

@@ -69,6 +69,7 @@ export function githubTokenEnvironment(
 ): NodeJS.ProcessEnv {
   const { host } = getGitHubAddresses(process.env);
   const origin = getGitHubOrigin();
+  // Removes variables that describe another credential.
   const {
     VOSTREL_GITHUB_IDENTITY_ONLY: _,
     VOSTREL_GITHUB_MANAGED: _managed,
@@ -94,6 +95,7 @@ export function githubTokenEnvironment(
       { key: header, value: '' },
       { key: header, value: `AUTHORIZATION: basic ${basic}` },
       { key: `credential.${origin}.helper`, value: '' },
+      // Makes git replace SSH addresses with HTTPS, because it uses the token only for HTTPS.
       { key: insteadOf, value: `git@${host}:` },
       { key: insteadOf, value: `ssh://git@${host}/` },
       { key: insteadOf, value: `ssh://git@${host}:22/` },
