@@ -20,27 +20,28 @@ export async function verifyPullRequestDestination(
   payload: HostPayload,
   backUp: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const provider = getTextOrEmpty(payload, 'sourceStorageProvider');
+  const expectedProvider = getTextOrEmpty(payload, 'sourceStorageProvider');
   const action = operationName === 'git.action' ? `:${getTextOrEmpty(payload, 'operation')}` : '';
   const operation = operationName + action;
   const isCreation = CREATING_OPERATIONS.includes(operation);
   const isAboutPullRequests = isCreation || OTHER_OPERATIONS.includes(operation);
-  if (!provider || !isAboutPullRequests) return;
+  if (!expectedProvider || !isAboutPullRequests) return;
 
   const url = getTextOrEmpty(payload, 'managedRemoteUrl');
-  const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
-  let managed = await readVostrelGitCheckout(root, authorizedUrl);
-  if (!managed) {
-    if (provider === 'github') return;
-    if (provider === 'vostrel' && isCreation) {
+  const authorizedUrl = expectedProvider === 'vostrel' && url ? url : undefined;
+  let connectedCheckout = await readVostrelGitCheckout(root, authorizedUrl);
+  if (!connectedCheckout) {
+    if (expectedProvider === 'github') return;
+    if (expectedProvider === 'vostrel' && isCreation) {
       // The checkout needn't be connected to Vostrel Git yet, because creating a pull request connects it.
       const host = await findPullRequestHost(root);
       if (host === 'vostrel') return;
     }
+    // A backup connects the project to Vostrel Git if it isn't connected yet.
     await backUp();
-    managed = await readVostrelGitCheckout(root, authorizedUrl);
+    connectedCheckout = await readVostrelGitCheckout(root, authorizedUrl);
   }
-  if (!managed || provider !== 'vostrel') {
+  if (!connectedCheckout || expectedProvider !== 'vostrel') {
     throw new Error('The PR checkout differs from the authorized source provider.');
   }
   if (!url) throw new Error('The managed PR checkout has no authorized Forge destination.');

@@ -47,7 +47,9 @@ export async function pullMergedCommits(
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
+    // Informs the user only if the update has failed, or has replaced files with uncommitted changes.
     if (update.isUpdated && !update.replaced) continue;
+    // `hasMergedCommits` is null if the git host could not be reached.
     const verb = hasMergedCommits ? 'were' : 'may have been';
     const mergeMessage = `Changes ${verb} merged into ${branch} in ${basename(projectFolder)}.`;
     notifyUser(describeProjectFolderUpdate(mergeMessage, update));

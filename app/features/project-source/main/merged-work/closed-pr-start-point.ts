@@ -44,6 +44,7 @@ function getLinkedPullRequest(
   if (paths.size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
+  // The conversation and its worktree may each have a record of the pull request. Both must name the same one.
   const [link, ...otherLinks] = [
     metadata?.pull_request,
     ...worktrees.map((worktree) => worktree.pull_request),
@@ -62,6 +63,7 @@ function getLinkedPullRequest(
 
 const CREATE_PULL_REQUEST = 'To keep this work, create a pull request in “Changes”.';
 
+/** Reads the pull request that the conversation's record contains, and checks that it belongs to the checkout. */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
   link: PullRequestMetadata,
@@ -73,6 +75,7 @@ async function readLinkedPullRequest(
     pullRequests?.readMergeState(path, { number, branch, baseBranch }),
   ).catch((error) => ({ success: false, error: getErrorMessage(error), pr: null }));
   if (!response?.success) {
+    // If the pull request was open when it was last read, the conversation can continue in its current checkout.
     if (link.state.toUpperCase() === 'OPEN') return null;
     throw new Error([unverified, response?.error].filter(Boolean).join(' '));
   }
@@ -112,9 +115,10 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   if (!status) return true;
   const unchangedUserFiles = await findUserFilesUnchangedByChat(path);
   const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
-  const neverCommitted = new Set(await listUncommittableChanges(path, status));
+  // Vostrel never commits these changes, so they must not keep the chat from continuing.
+  const uncommittablePaths = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
-    if (neverCommitted.has(file.path)) return true;
+    if (uncommittablePaths.has(file.path)) return true;
     // If both the staged and the unstaged status code are set, the file was changed again after it was staged.
     const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');
     return userFiles.has(file.path) && !isOtherVersionStaged;
@@ -162,6 +166,7 @@ async function fetchReplacementBranch(
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
+  // A successor is known to contain the deleted branch's changes. The default branch must be checked for them.
   if (successor || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.

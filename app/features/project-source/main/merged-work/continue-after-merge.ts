@@ -40,12 +40,15 @@ async function mergeMainBranch(
 
   const branchCommit = await git('rev-parse', 'HEAD');
   const pullRequestCommit = await fetchMergedPullRequestHead(root, remote, pullRequest);
+  // Does nothing if the branch has no new commits since the pull request.
   if (!pullRequestCommit || (await contains(pullRequestCommit, branchCommit))) return;
 
   const isFetched = knownMainCommit && (await succeeds(git('cat-file', '-e', knownMainCommit)));
   const mainCommit = isFetched
     ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
+  // Does nothing if the branch already contains the main branch, or if the pull request was merged without squashing.
+  // In the second case, git itself knows which changes were merged.
   if (await contains(branchCommit, mainCommit)) return;
   if (await contains(mainCommit, pullRequestCommit)) return;
 

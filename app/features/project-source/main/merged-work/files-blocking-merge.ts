@@ -15,6 +15,7 @@ const PATHS_AT_ONCE = 1000;
  * a warning, and would refuse the merge because of untracked ones.
  */
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
+  // Reads the names as Latin-1, which keeps every byte, because they may not be valid UTF-8.
   const list = (...args: string[]) => runGitAndSplitOutputAtNul(args, root, { encoding: 'latin1' });
   const flags = ['-r', '--name-only', '--no-renames', '--diff-filter=A', '-z'];
   const addedFiles = new Set(
@@ -39,6 +40,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   // Git lists a nested repository as a folder with a slash at the end.
   const isRepository = (name: string) => name.endsWith('/');
   const files = untracked.filter((name) => !isRepository(name));
+  // Files with the same content as in the commit can be replaced without a loss.
   const differentFiles = await readVersionsOfUncommittedFiles(root, files, { commit });
   return untracked
     .filter((name) => isRepository(name) || differentFiles.has(name))

@@ -44,6 +44,10 @@ export interface ReplacedUserFiles {
   hasSubmodule?: boolean;
 }
 
+/**
+ * Finds the user's uncommitted changes that were copied to chats, and that were then merged with the chats' commits.
+ * Returns texts that consist of a file's name and the version that was copied.
+ */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
@@ -91,6 +95,10 @@ function listNames(names: readonly string[]): string {
   return others.length > 0 ? `${first} and ${others.length} more` : first;
 }
 
+/**
+ * Returns what is in the way of the files that a merge adds: files where it needs a folder, and files in a folder where
+ * it needs a file. Leaves out the files in `mergedVersions`, because the merge itself changes or deletes them.
+ */
 async function findBlockingFiles(
   folder: string,
   git: Git,
@@ -134,6 +142,7 @@ interface FileStates {
   merged: string;
 }
 
+/** Returns whether the merged version of a file lacks the user's uncommitted changes. */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = async (state: string): Promise<string | null> => {
     const file = `${state}:${decodeGitPath(name)}`;
@@ -160,6 +169,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
     const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
+    // If adding the user's changes doesn't modify the merged version, it already contains them.
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -177,14 +187,15 @@ async function findReplacedVersions(
   currentVersions: FileVersions,
   mergedVersions: FileVersions,
 ): Promise<[name: string, version: string][]> {
-  const different = [...currentVersions].filter(
+  const differingFiles = [...currentVersions].filter(
     ([name, version]) => mergedVersions.get(name) !== version,
   );
-  if (different.length === 0) return [];
+  if (differingFiles.length === 0) return [];
 
+  // A file may be replaced if a chat began with exactly this version of it, and the chat's work was merged.
   const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
   const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
-  const unmergedNames = different.filter((file) => !isMerged(file)).map(([name]) => name);
+  const unmergedNames = differingFiles.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
     // Git writes one file after another, so an interrupted earlier attempt may have left one incomplete file.
@@ -194,13 +205,13 @@ async function findReplacedVersions(
     if (!isLeftover) throw new Error(`it has uncommitted changes to ${listNames(unmergedNames)}.`);
   }
 
-  const replaced = different.filter(isMerged);
+  const replaced = differingFiles.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
     // Replacing the file loses nothing if the merged commit contains the same content under another name.
     if (allMergedVersions.has(version)) continue;
-    const isLacking = await lacksOwnChanges(folder, name, states);
-    if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
+    const wouldLoseChanges = await lacksOwnChanges(folder, name, states);
+    if (wouldLoseChanges) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
   }
   return replaced;
 }
@@ -208,11 +219,11 @@ async function findReplacedVersions(
 async function checkOutMergedFiles(
   folder: string,
   git: Git,
-  files: string,
+  currentTree: string,
   mergedCommit: string,
 ): Promise<void> {
   try {
-    await git(['read-tree', '-m', '-u', files, mergedCommit]);
+    await git(['read-tree', '-m', '-u', currentTree, mergedCommit]);
   } catch (error) {
     const message = getErrorMessage(error);
     if (isTemporaryWriteError(message)) {
@@ -220,9 +231,10 @@ async function checkOutMergedFiles(
     }
     const name = /Entry '(.+)' not uptodate/.exec(message)?.[1];
     if (!name) throw error;
-    const marked = await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]);
-    if (!/^[a-zS] /.test(marked)) throw error;
-    const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
+    // Git starts the line with S for skip-worktree, and with a lowercase letter for assume-unchanged.
+    const flaggedEntry = await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]);
+    if (!/^[a-zS] /.test(flaggedEntry)) throw error;
+    const mark = /^s/i.test(flaggedEntry) ? 'skip-worktree' : 'assume-unchanged';
     throw new Error(
       `it has changes to ${name} that git ignores until you run git update-index --no-${mark} ${name}.`,
     );

@@ -73,7 +73,9 @@ async function fetchWithoutUpdating(
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
   await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
+  // Cancels the scheduled update, because the user is asked to merge the commits instead.
   await markBranchAsUpToDate(repoRoot, mergedBranch);
+  // No branch is checked out during a rebase, for example.
   const operation = currentBranch ? null : getNameOfUnfinishedGitOperation(repoRoot);
   const checkedOut = currentBranch ? `the branch ${currentBranch}` : 'a detached HEAD';
   const reason = operation ? `a ${operation} is in progress there.` : `it is on ${checkedOut}.`;

@@ -47,12 +47,13 @@ async function writeFrozenRepository(
     // Git requires a `refs` folder, even if the folder is empty.
     mkdir(dirname(join(folder, branchRef || 'refs/x')), { recursive: true }),
   ]);
-  // In `packed-refs`, the commit comes before the name.
+  // Each line of `refs` contains a name and a commit. In `packed-refs`, the commit comes first.
   const packedRefs = refs
     .split('\n')
     .filter(Boolean)
     .map((line) => `${line.split(' ').reverse().join(' ')}\n`);
   await Promise.all([
+    // Git prefers this file to the branch's line in `packed-refs`.
     branchRef && write(branchRef, `${sha}\n`),
     write('packed-refs', packedRefs.join('')),
     write('HEAD', branchRef ? `ref: ${branchRef}\n` : `${sha}\n`),

@@ -61,7 +61,11 @@ export async function assertCleanWorkspace(
   }
 }
 
-async function findTarget(git: Git, localBranch: string, options: StateOptions) {
+/**
+ * Returns the remote and the branch to which the local branch is pushed. If it has no upstream, chooses `origin` or the
+ * only remote, or throws if the caller doesn't allow unpushed branches.
+ */
+async function findPushTarget(git: Git, localBranch: string, options: StateOptions) {
   if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
   const readBranchSetting = (name: string) =>
     gitOrEmpty(git, 'config', '--get', `branch.${localBranch}.${name}`);
@@ -123,7 +127,7 @@ export async function resolveGithubPublishState(
   if (!localBranch || localBranch === 'HEAD') {
     throw new Error('Check out a local branch before publishing.');
   }
-  const { remote, branch } = await findTarget(git, localBranch, options);
+  const { remote, branch } = await findPushTarget(git, localBranch, options);
   if (!TRUNKS.includes(localBranch) && branch !== localBranch) {
     throw new PublishPreparationError(
       'WORKTREE_UPSTREAM_MISMATCH',

@@ -149,12 +149,14 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
+  // An interrupted setup may have created `head`. If the user has added no commits, the newer checkpoint replaces it.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
     if (isReplaceable) return checkpoint;
     if (hasSameFiles) return head;
   }
+  // Creates a commit that joins both histories and contains the checkpoint's files.
   const tree = `${checkpoint}^{tree}`;
   const parents = ['-p', head, '-p', checkpoint];
   const message = ['-m', 'Reconcile managed setup retry'];
@@ -183,6 +185,10 @@ async function copyCheckpointCommit(git: Git, head: string, store: string, check
     await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
 }
 
+/**
+ * Creates the main branch from the checkpoint, which is the project's first backup, and returns the branch's commit.
+ * `head` is the commit that was checked out before, or an empty string if there was none.
+ */
 async function setUpMain(
   git: Git,
   head: string,
@@ -206,6 +212,7 @@ async function setUpMain(
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
   const index = join(findGitFolder(root) ?? '', 'index');
+  // Uses the backup's index, so that git needn't read all files again.
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
   await git(['config', 'vostrel.setupCheckpoint', main]);
@@ -349,6 +356,7 @@ async function connectNewCheckout(
   if (topLevel !== root) throw new Error('Managed Git setup requires the project root.');
   const remote = await configureManagedRemote(root, connection, gitPath);
   await removeLegacyManagedHooks(root, gitPath);
+  // If the main branch exists with other commits, or if HEAD is detached, the checkout is only connected.
   const canSetUp = await switchToMain(git, head);
   const main = canSetUp ? await setUpMain(git, head, checkout) : null;
   return { head, remote, main };
@@ -377,6 +385,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
+  // Before the first setup, the only commit may be the one that Vostrel has made. Any others belong to the user.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
@@ -385,6 +394,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
 
   const setup = await updateConnection(checkout, root, head, settings);
   if (configText && !setup.isCutOff) {
+    // Remembers the result only if the update hasn't changed the settings, because `settingsKey` contains the old ones.
     const hasSameSettings = (await readConfigFile(root)) === configText;
     if (hasSameSettings) completedSetups.set(root, { settingsKey, setup });
   }
@@ -448,14 +458,17 @@ export async function initializeManagedCheckout(
   const key = canonicalPathKey(root);
   return runWithoutGitHooks(async () => {
     const setup = await setups.run(key, () => setUp(checkout, root, git));
-    const { head = '', remote = '', isCutOff } = setup ?? {};
+    const { head = '', remote = '', isCutOff: hasLostUpstream } = setup ?? {};
     const { remoteUrl } = checkout.connection;
-    const main = setup?.main ? await mergeHostMain(root, git, setup.main, remote, remoteUrl) : null;
+    const mergedMain = setup?.main
+      ? await mergeHostMain(root, git, setup.main, remote, remoteUrl)
+      : null;
+    // The caller pushes later, without the project's git lock, because a push can take long.
     const send = async () => {
-      if (isCutOff) await pushMainAgain(git, remote, checkout);
-      if (main) await sendNewMain(git, main, remote, checkout, root);
+      if (hasLostUpstream) await pushMainAgain(git, remote, checkout);
+      if (mergedMain) await sendNewMain(git, mergedMain, remote, checkout, root);
     };
     const sendMain = () => mainBranchPushes.run(key, () => runWithoutGitHooks(send));
-    return { commit: main || head || null, sendMain };
+    return { commit: mergedMain || head || null, sendMain };
   });
 }

@@ -38,6 +38,7 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
+    // Git also fails if another process has removed the setting in the meantime.
     if (await isInUse()) throw error;
   }
 }

@@ -162,17 +162,18 @@ export async function configureManagedRemote(
   settings?: readonly CheckoutSetting[],
 ): Promise<string> {
   const git = (...args: string[]) => runGit(args, root, { gitPath });
-  const present = settings ?? (await readCheckoutSettings(root, gitPath));
-  const remote = chooseRemoteName(present, connection.remoteUrl);
+  const previousSettings = settings ?? (await readCheckoutSettings(root, gitPath));
+  const remote = chooseRemoteName(previousSettings, connection.remoteUrl);
   for (const [key, values] of managedSettings(remote, connection)) {
-    await setLocally(git, present, key, values);
+    await setLocally(git, previousSettings, key, values);
   }
-  const former = getFormerRepositoryUrl(present, connection.remoteUrl);
-  if (former) {
-    await git('config', '--remove-section', `credential.${former}`).catch(() => {});
+  // If the project now has another repository, removes the credentials for the former one.
+  const formerUrl = getFormerRepositoryUrl(previousSettings, connection.remoteUrl);
+  if (formerUrl) {
+    await git('config', '--remove-section', `credential.${formerUrl}`).catch(() => {});
     // Removes the upstream of the main branch. Otherwise, `git pull` would fail if the new repository doesn't have this
     // branch yet.
-    if (findSettingValue(present, 'branch.main.remote') === remote) {
+    if (findSettingValue(previousSettings, 'branch.main.remote') === remote) {
       await git('config', '--unset-all', 'branch.main.remote');
     }
   }

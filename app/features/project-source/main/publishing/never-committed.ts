@@ -15,21 +15,23 @@ export async function listUncommittableChanges(
   gitStatus: string,
   gitOptions: GitRunOptions = {},
 ): Promise<string[]> {
+  // This quick search usually avoids splitting a long status into its records.
   const mayHaveSecrets = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus);
   const addedFiles = mayHaveSecrets
     ? splitAtNul(gitStatus).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
     : [];
-  const secretFiles = addedFiles.filter(isPrivateEnvFile);
+  const stagedEnvFiles = addedFiles.filter(isPrivateEnvFile);
+  // Lists staged files that match git's ignore rules.
   const listIgnored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
-  const [submodules, ignoredSecretFiles] = await Promise.all([
+  const [submodules, ignoredEnvFiles] = await Promise.all([
     listSubmodulesWithOnlyUserChanges(root, gitStatus, gitOptions),
-    secretFiles.length > 0
+    stagedEnvFiles.length > 0
       ? runGitAndSplitOutputAtNul(
-          ['--literal-pathspecs', ...listIgnored, ...secretFiles],
+          ['--literal-pathspecs', ...listIgnored, ...stagedEnvFiles],
           root,
           gitOptions,
         )
       : [],
   ]);
-  return [...submodules, ...ignoredSecretFiles];
+  return [...submodules, ...ignoredEnvFiles];
 }

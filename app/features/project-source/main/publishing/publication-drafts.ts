@@ -70,12 +70,13 @@ export interface AlreadyMergedCommits {
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,
-  known?: AlreadyMergedCommits | null,
+  merged?: AlreadyMergedCommits | null,
 ): Promise<PublicationBranchChanges> {
-  const range = known?.range ?? [`${baseRef}...HEAD`];
-  const onlyNewer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];
+  const range = merged?.range ?? [`${baseRef}...HEAD`];
+  // Leaves out the last merged commit and its ancestors. Git ignores this commit if the repository doesn't have it.
+  const skipMerged = merged ? ['--no-merges', '--ignore-missing', `^${merged.last}`] : [];
   const [subjects, paths, diffstat, diff] = await Promise.all([
-    git(['log', '--format=%s', `${baseRef}..HEAD`, ...onlyNewer]),
+    git(['log', '--format=%s', `${baseRef}..HEAD`, ...skipMerged]),
     git(['diff', '--name-only', ...range]),
     git(['diff', '--no-color', '--stat', ...range]),
     // Ignores the error for a diff that is too long, because the diffstat is used instead.

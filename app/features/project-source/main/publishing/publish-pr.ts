@@ -40,9 +40,10 @@ export async function publishPrWithDraft<Result>({
 
   const head = await readPushedHead(pushedCommit);
   if (!head) throw new Error(COMMIT_FIRST);
-  const text = await draft();
+  const draftedText = await draft();
+  // Prepares the request during the second check to save time. Only `write` changes the pull request.
   const [write, currentHead] = await Promise.all([
-    prepareWrite(text, head),
+    prepareWrite(draftedText, head),
     readPushedHead(readRemoteHead(git, remote, branch)),
   ]);
   if (currentHead !== head) throw new Error(BRANCH_MOVED);

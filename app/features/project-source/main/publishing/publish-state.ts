@@ -111,14 +111,16 @@ export async function readGitPublishState(
   const state = await runWithoutBlockingEventLoop(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
   const runOptions = { gitPath, signal, timeoutMs };
+  // Git lists a new folder without its files, so any new folder may contain secrets.
   const mayContainSecrets = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const leavesOutSecrets = isForCommit && state.changedFiles.some(mayContainSecrets);
-  const [newEnvFiles, otherFiles] = await Promise.all([
+  const [newEnvFiles, uncommittableChanges] = await Promise.all([
     leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
     listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
   ]);
-  const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
+  const neverCommitted = new Set([...newEnvFiles, ...uncommittableChanges]);
   if (neverCommitted.size === 0) return state;
+  // Evaluates the same output again without these files.
   return runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
 }
 

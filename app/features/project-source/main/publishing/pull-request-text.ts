@@ -26,6 +26,8 @@ export function generatedPrTextUpdate(
   { title, body }: PullRequestText,
   newText: PullRequestText,
 ): Partial<PullRequestText> {
+  // The description ends with a marker, which contains hashes of the generated title and text. If a hash doesn't match,
+  // the user has changed this part.
   const current = parseMarkedText(body.trim());
   if (!current) return {};
   const update: Partial<PullRequestText> = {};
@@ -37,6 +39,7 @@ export function generatedPrTextUpdate(
   if (isBodyGenerated) {
     let nextBody = newText.body.trim();
     const drafted = parseMarkedText(nextBody);
+    // In the marker, “-” replaces the hash of a title that the user has written.
     if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
     if (nextBody !== body.trim()) update.body = nextBody;
   }
@@ -86,8 +89,8 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
 ): Promise<PullRequestText> {
   let title = supplied.title?.trim() ?? '';
   let body = supplied.body?.trim() ?? '';
-  const isTitleOurs = !title || supplied.generatedText === true;
-  const isBodyOurs = !body || supplied.generatedText === true;
+  const isTitleGenerated = !title || supplied.generatedText === true;
+  const isBodyGenerated = !body || supplied.generatedText === true;
   if (!title || !body) {
     const { branch_diff_summary = '', working_tree_diff = '', latest_user_text } = request;
     if (!branch_diff_summary.trim() && !working_tree_diff.trim()) {
@@ -109,6 +112,7 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
   }
   const { verificationWarning: warning } = supplied;
   if (warning) body += `\n\nVerification warning: ${warning}`;
-  if (isBodyOurs) body = addMarker(body, isTitleOurs ? digestOf(title) : '-');
+  // The marker contains hashes of the generated parts, which later show whether the user has changed them.
+  if (isBodyGenerated) body = addMarker(body, isTitleGenerated ? digestOf(title) : '-');
   return { title, body };
 }

@@ -97,14 +97,15 @@ export async function copyGitSettingsAndRefs(
   remoteAlias?: RemoteAlias,
 ): Promise<{ configListing: string; frozenCopy: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
-  const [listing, paths, ownRefs] = await Promise.all([
+  // The copy needs the paths of these files, because it uses the original objects, hooks and index.
+  const flags = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
+  const [listing, paths, originalRefs] = await Promise.all([
     git(['config', '--list', '--null'], listOptions),
-    git(['rev-parse', '--path-format=absolute', ...names, '--show-toplevel'], { env }),
+    git(['rev-parse', '--path-format=absolute', ...flags, '--show-toplevel'], { env }),
     git(['for-each-ref', '--format=%(refname) %(objectname)'], listOptions),
   ]);
   const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
-  const refs = remoteAlias ? copyRemoteRefs(ownRefs, remoteAlias) : ownRefs;
+  const refs = remoteAlias ? copyRemoteRefs(originalRefs, remoteAlias) : originalRefs;
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
   return { configListing: listing, frozenCopy: await frozenGitTransport(listing, env, source) };
 }
@@ -163,7 +164,8 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With `strictRemoteUrl`, the fetch doesn't update the remote-tracking ref in this repository.
+  // With `strictRemoteUrl`, `env` makes git fetch into a temporary copy of the repository's refs. The ref in the
+  // repository itself has to be updated, too.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 

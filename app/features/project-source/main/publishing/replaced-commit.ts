@@ -48,6 +48,7 @@ export async function getRemoteCommitIfReplaceable(
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
     const currentBranch = await readCurrentBranch(root);
+    // A rebase records its new commits only in the reflog of HEAD. Each worktree has its own HEAD.
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
 

@@ -32,6 +32,7 @@ export async function recordUserChangesInCopiedSubmodule(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
+  // In a chat, a submodule is a linked worktree, whose own git folder differs from the repository's common one.
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
@@ -76,6 +77,7 @@ export async function listSubmodulesWithOnlyUserChanges(
   gitStatus: string,
   gitOptions: GitRunOptions,
 ): Promise<string[]> {
+  // In git's status, “S” marks a submodule. It is followed by “M” for changed files, and by “U” for new files.
   const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
   if (!mayHaveSubmodules) return [];
   const submodules: string[] = [];
@@ -89,6 +91,7 @@ export async function listSubmodulesWithOnlyUserChanges(
   return submodules;
 }
 
+/** Returns the path of a submodule in which the chat has uncommitted changes, or null if there is none. */
 async function findSubmoduleWithChatChanges(
   root: string,
   gitOptions: GitRunOptions,
@@ -96,10 +99,10 @@ async function findSubmoduleWithChatChanges(
   const options = ['--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
   const readStatus = ['--no-optional-locks', 'status', ...options];
   const submodules = await listSubmodules(root, gitOptions);
-  for (const record of await runGitAndSplitOutputAtNul(readStatus, root, gitOptions)) {
+  for (const statusRecord of await runGitAndSplitOutputAtNul(readStatus, root, gitOptions)) {
     // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
-    const newSubmodule = submodules.find((path) => record === `? ${path}/`);
-    const path = newSubmodule ?? CHANGED_SUBMODULE.exec(record)?.groups?.path;
+    const newSubmodule = submodules.find((path) => statusRecord === `? ${path}/`);
+    const path = newSubmodule ?? CHANGED_SUBMODULE.exec(statusRecord)?.groups?.path;
     if (path && (await hasUncommittedChatChanges(join(root, path), gitOptions))) return path;
   }
   return null;

@@ -61,10 +61,11 @@ async function describeUnpushedSubmodule(root: string, path: string): Promise<st
   const unpushedCommit = await runGit(listUnpushed, folder).catch(returnOnGitError(''));
   if (!unpushedCommit) return '';
 
+  // Suggests the name of the project's branch for the submodule, or `main` if no branch is checked out.
   const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
   const command = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
-  const usersCommits = await listOwnCommits(root, path, commit).catch(returnOnGitError(''));
-  return `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${usersCommits}, run ${command}`;
+  const ownCommitsPhrase = await listOwnCommits(root, path, commit).catch(returnOnGitError(''));
+  return `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${ownCommitsPhrase}, run ${command}`;
 }
 
 async function findUnavailableFiles(root: string): Promise<string> {

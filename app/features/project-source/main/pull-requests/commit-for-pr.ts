@@ -32,7 +32,7 @@ export async function commitForPr(
   root: string,
   state: GitPublishState,
   request: PullRequestToCreate,
-  { resolveIdentity, ...drafts }: PullRequestDraftServices,
+  { resolveIdentity, ...services }: PullRequestDraftServices,
 ): Promise<void> {
   const { guest } = request;
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
@@ -41,22 +41,22 @@ export async function commitForPr(
   // Uses a standard message if no model is available.
   const standardDraft = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
   const generateCommitDraft: GenerateCommitDraft = (changes) =>
-    drafts.generateCommitDraft(changes).catch(() => standardDraft);
+    services.generateCommitDraft(changes).catch(() => standardDraft);
   const draftRequest = {
     branch: request.branch,
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
-  const draftServices = { ...drafts, generateCommitDraft };
-  const draft = () =>
+  const servicesWithFallback = { ...services, generateCommitDraft };
+  const draftMessage = () =>
     draftCommitMessageUnlessFilesChange(root, () =>
-      draftGitCommitMessageForProject(root, draftRequest, draftServices, { guest }),
+      draftGitCommitMessageForProject(root, draftRequest, servicesWithFallback, { guest }),
     );
 
   const commit = (message: string) => createGitCommit(root, message, { resolveIdentity, guest });
   const message = request.commitMessage?.trim();
   const result = message
     ? await commit(message)
-    : await commitWithDraft(root, state, draft, commit, { guest });
+    : await commitWithDraft(root, state, draftMessage, commit, { guest });
   if (!result.success) throw new Error(result.error);
 }

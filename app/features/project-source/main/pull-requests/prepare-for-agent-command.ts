@@ -54,6 +54,7 @@ export async function prepareVostrelGitForAgentCommand(
     const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
+    // `gh` needs the preparation only for `gh pr create`, and git only if the project isn't on Vostrel Git yet.
     if (ghCommandLine && !isCreation) return;
     if (!ghCommandLine && managed) return;
 

@@ -22,10 +22,14 @@ export type GeneratePullRequestDraft = (
 export const createNoChangesError = ({ branch, baseBranch }: PullRequestToCreate) =>
   new Error(`${NOTHING_TO_PROPOSE} to create a PR from ${branch} against ${baseBranch}.`);
 
+/**
+ * Returns the title and description that the user has written, or otherwise a generated draft. If the branch has no
+ * changes, returns the text of its open pull request.
+ */
 export async function draftPrText(
   request: PullRequestToCreate,
   readChanges: () => Promise<PublicationBranchChanges>,
-  readOpen: () => Promise<PullRequestText | null>,
+  readOpenPullRequestText: () => Promise<PullRequestText | null>,
   generate: GeneratePullRequestDraft,
 ): Promise<PullRequestText> {
   const title = request.title?.trim();
@@ -36,7 +40,7 @@ export async function draftPrText(
   const { commits, changed_files, diffstat, branch_diff_summary } = await readChanges();
   const hasChanges = branch_diff_summary.trim() !== '';
   if (!hasChanges) {
-    const currentText = await readOpen();
+    const currentText = await readOpenPullRequestText();
     if (!currentText) throw createNoChangesError(request);
     return currentText;
   }

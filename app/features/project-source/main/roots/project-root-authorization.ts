@@ -49,18 +49,19 @@ export async function rememberAuthorizedProjectWorktrees(
   }: TrustConditions & { authorizeProjectRoot: () => boolean | Promise<boolean> },
 ): Promise<string[]> {
   const { registry, generation = registry.generation() } = conditions;
-  const isCurrent = createFolderTrustCheck({ ...conditions, generation });
-  if (!isCurrent()) return [];
+  // Returns false once access to projects has changed, for example because the user has signed out.
+  const mayStillTrust = createFolderTrustCheck({ ...conditions, generation });
+  if (!mayStillTrust()) return [];
   const worktrees = await registry.ownWorktreePaths(projectPath).catch(() => []);
-  if (!isCurrent()) return [];
+  if (!mayStillTrust()) return [];
   const isAuthorized = await authorizeProjectRoot();
   if (!isAuthorized) return [];
   const trusted: string[] = [];
   for (const path of worktrees) {
-    if (!isCurrent()) return [];
+    if (!mayStillTrust()) return [];
     if (await remember(path, generation, conditions)) trusted.push(path);
   }
-  return isCurrent() ? trusted : [];
+  return mayStillTrust() ? trusted : [];
 }
 
 async function trustProjectFolder(
@@ -85,15 +86,16 @@ export async function loadProjectRootRegistrations(
   options: AuthorizationOptions,
 ): Promise<Iterable<string> | null> {
   const { registry, listProjects, isCurrentAccount } = options;
+  // This number increases when access to projects changes, so that folders from an outdated list aren't trusted.
   const generation = registry.generation();
-  const isCurrent = createFolderTrustCheck({ ...options, generation });
+  const mayStillTrustFolders = createFolderTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
-  if (isCurrent()) {
+  if (mayStillTrustFolders()) {
     // All workers take projects from this one iterator, so that each project is handled once.
     const remainingProjects = (await listProjects()).values();
     const trustNextFolders = async () => {
       for (const { path } of remainingProjects) {
-        if (!isCurrent()) return;
+        if (!mayStillTrustFolders()) return;
         // Waits only for a limited time, so that an unreachable network drive doesn't keep agents from working in other
         // projects.
         await Promise.race([
@@ -115,20 +117,21 @@ export async function authorizeProjectRootRegistration(
   options: AuthorizationOptions,
 ): Promise<boolean> {
   const { registry, listProjects, generation = registry.generation() } = options;
-  const isCurrent = createFolderTrustCheck({ ...options, generation });
-  if (!hasText(projectPath) || !isCurrent()) return false;
+  const mayStillTrust = createFolderTrustCheck({ ...options, generation });
+  if (!hasText(projectPath) || !mayStillTrust()) return false;
   if (registry.isRegistered(projectPath)) return true;
-  const entries = await listProjects();
-  if (!isCurrent()) return false;
+  const checkouts = await listProjects();
+  if (!mayStillTrust()) return false;
+  // Trusts all listed checkouts. The requested folder is authorized if it is one of them.
   const trustedBefore = new Set(registry.values());
-  await Promise.all(entries.map((entry) => remember(entry.path, generation, options)));
+  await Promise.all(checkouts.map((checkout) => remember(checkout.path, generation, options)));
   const newFolders = [...registry.values()].filter((path) => !trustedBefore.has(path));
   if (newFolders.length > 0) {
-    const trust = { ...options, generation, authorizeProjectRoot: isCurrent };
+    const trust = { ...options, generation, authorizeProjectRoot: mayStillTrust };
     await Promise.all(newFolders.map((path) => rememberAuthorizedProjectWorktrees(path, trust)));
     await options.onFoldersFound?.();
   }
-  return isCurrent() && registry.isRegistered(projectPath);
+  return mayStillTrust() && registry.isRegistered(projectPath);
 }
 
 export interface DesktopProjectAuthorizationOptions {
@@ -163,21 +166,24 @@ function readScope({
   };
 }
 
-/** Returns a function that checks whether a folder named by the window may be used. It never throws. */
+/**
+ * Returns a function that checks whether a folder named by the window may be used. It never throws. Its `generation` is
+ * a number that increases whenever access to projects changes, so that an outdated request is refused.
+ */
 export function createDesktopProjectAuthorization(
   options: DesktopProjectAuthorizationOptions,
 ): AuthorizeProjectRoot {
   const { registry, isRegistrationAllowed, onFoldersFound } = options;
   return async (projectPath, generation = registry.generation()) => {
-    const scope = readScope(options);
-    if (!scope) return false;
+    const signedInAccount = readScope(options);
+    if (!signedInAccount) return false;
     try {
       return await authorizeProjectRootRegistration(projectPath, {
         registry,
         generation,
         isRegistrationAllowed,
         onFoldersFound,
-        ...scope,
+        ...signedInAccount,
       });
     } catch (error) {
       console.error('[Backend] Failed to authorize project path:', getErrorMessage(error));
@@ -193,9 +199,9 @@ export async function loadInitialProjectPaths(
   options: DesktopProjectAuthorizationOptions,
 ): Promise<Iterable<string> | null> {
   const { registry, isRegistrationAllowed } = options;
-  const scope = readScope(options);
-  if (!scope) throw new Error('Authenticated device identity is unavailable');
-  return loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...scope });
+  const signedInAccount = readScope(options);
+  if (!signedInAccount) throw new Error('Authenticated device identity is unavailable');
+  return loadProjectRootRegistrations({ registry, isRegistrationAllowed, ...signedInAccount });
 }
 
 export interface RuntimeProjectPaths {

@@ -22,7 +22,10 @@ export function createFolderTrustCheck({
     registry.generation() === generation && isCurrentAccount() && isRegistrationAllowed();
 }
 
-/** Makes a folder trusted after the user has chosen, created or authorized it. */
+/**
+ * Makes a folder trusted after the user has chosen, created or authorized it. Does nothing if access to projects has
+ * changed since `generation`.
+ */
 export async function rememberProjectRootUnderCleanupGuard(
   path: unknown,
   {
@@ -36,6 +39,7 @@ export async function rememberProjectRootUnderCleanupGuard(
   },
 ): Promise<boolean> {
   if (!hasText(path) || !isRegistrationAllowed()) return false;
+  // `root` contains the folder's inode, so that `remember` refuses another folder that has replaced it meanwhile.
   const root = approval ? approval.root : readRealPathAndInode(path);
   if (!root) return false;
   const isCurrent = () => isRegistrationAllowed() && (approval?.isCurrent() ?? true);

@@ -34,15 +34,18 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   if (hasGitEntry(folder)) throw new Error('Starter baseline requires a new repository.');
   const { gitFolder, index, pending, frozenIndex } = filesOf(folder);
   await mkdir(gitFolder);
+  // Creates this file first, so that an interrupted preparation can be continued.
   await writeFile(pending, '', { flag: 'wx' });
   await initialize(folder);
   await runGitForStarterProject(['read-tree', '--empty'], folder);
   await runGitForStarterProject(['add', '-A'], folder);
+  // The first commit uses this copy of the index, so that it doesn't contain later changes.
   await copyFile(index, frozenIndex);
   // If the project contains only `.git`, this stores the empty tree. Git would otherwise report it as missing.
   if ((await readdir(folder)).length === 1) {
     await runGitForStarterProject(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
+  // The tree's ID shows later whether the first commit was made by Vostrel.
   await writePrivateFileAtomically(pending, await runGitForStarterProject(['write-tree'], folder));
 }
 
@@ -57,9 +60,13 @@ export async function finishInterruptedRepositoryCreation(folder: string): Promi
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
 
+/**
+ * Makes the first commit of a new project. Uses the index that was saved when the project was created, so that the
+ * commit doesn't contain later changes. Without a saved index, commits the current files.
+ */
 async function commitBaseline(folder: string): Promise<string> {
   const { pending, frozenIndex } = filesOf(folder);
-  const isFrozen = await exists(frozenIndex);
+  const hasSavedIndex = await exists(frozenIndex);
   const env = starterGitEnvironment();
   const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
     env: {
@@ -67,10 +74,11 @@ async function commitBaseline(folder: string): Promise<string> {
       // If the environment only names an author, the author is also the committer.
       GIT_COMMITTER_NAME: env.GIT_COMMITTER_NAME ?? env.GIT_AUTHOR_NAME,
       GIT_COMMITTER_EMAIL: env.GIT_COMMITTER_EMAIL ?? env.GIT_AUTHOR_EMAIL,
-      ...(isFrozen && { GIT_INDEX_FILE: frozenIndex }),
+      ...(hasSavedIndex && { GIT_INDEX_FILE: frozenIndex }),
     },
-    stagedOnly: isFrozen,
+    stagedOnly: hasSavedIndex,
     allowEmpty: true,
+    // If the process ends right after the commit, this tree shows that Vostrel has made it.
     beforeCommit: (tree) => writePrivateFileAtomically(pending, tree),
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
@@ -107,6 +115,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   const isMissing = !head;
   const isRecorded = head === recordedCommit;
   const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
+  // Stays null if the user has made the first commit.
   let baseline: string | null = null;
   if (isMissing) baseline = await commitBaseline(folder);
   else if (isMadeByVostrel) baseline = head;

@@ -110,8 +110,10 @@ async function findLastCommitOfDeletedBranch(
   const format = '--format=%(refname) %(upstream)';
   const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
   if (!refs) {
+    // Neither the branch nor its remote-tracking branch exists any more, but a chat has recorded its first commit.
     return isChatWorktree(root) ? readChatStartCommit(root) : '';
   }
+  // The list contains this ref if it exists, or if it is the upstream of the local branch.
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
   // The remote-tracking branch comes last, because git lists it after the local branch.

@@ -61,6 +61,7 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
   const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);
   if (listed.code !== 0) return paths;
   const files = listed.stdout.normalize().split('\0');
+  // The path can also be a folder that contains listed files.
   const isListed = (path: string) => {
     const name = normaliseWatchPath(path).normalize();
     return files.some((file) => file === name || file.startsWith(`${name}/`));
@@ -74,6 +75,7 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
   }
   if (deletedPaths.length === 0) return listedPaths;
+  // `git ls-files` doesn't list deleted files that were never tracked, so `git check-ignore` is asked about them.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignoredPaths = stdout.split('\0');
   return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];
@@ -101,13 +103,14 @@ export async function isGitRelevantPath(
     return isGitRelevantPath(gitPath, join(folder, repository), pathInRepository);
   }
   const key = `${gitPath}\0${folder}`;
-  const pending = pendingChecks.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
-  pendingChecks.set(key, pending);
-  pending.paths.push(relativePath);
-  const relevantPaths = await pending.flight.run(true, () =>
-    findNotIgnored(gitPath, folder, pending.paths.splice(0)),
+  const folderChecks = pendingChecks.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
+  pendingChecks.set(key, folderChecks);
+  folderChecks.paths.push(relativePath);
+  // With `true`, a call during a running check waits for the next one, which includes all paths collected by then.
+  const relevantPaths = await folderChecks.flight.run(true, () =>
+    findNotIgnored(gitPath, folder, folderChecks.paths.splice(0)),
   );
-  if (!pending.flight.current()) pendingChecks.delete(key);
+  if (!folderChecks.flight.current()) pendingChecks.delete(key);
   return relevantPaths.includes(relativePath);
 }
 

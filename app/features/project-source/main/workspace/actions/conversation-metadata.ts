@@ -59,23 +59,24 @@ export async function persistBuiltGitActionMetadata(
 ): Promise<ConversationRecord | null> {
   if (!conversation?.id) return conversation;
   const { id } = conversation;
-  const { git, scopedPrInfo } = read.snapshot;
-  const previousGit = conversation.metadata?.git;
-  const lockPath = git?.repo_root || previousGit?.repo_root || projectPath;
+  const { git: checkoutGit, scopedPrInfo } = read.snapshot;
+  const gitBeforeReading = conversation.metadata?.git;
+  const lockPath = checkoutGit?.repo_root || gitBeforeReading?.repo_root || projectPath;
   return withBindingLocks(id, lockPath, async () => {
     const current = await calls.fetchConversationForPromptContext(id);
     if (!current) return null;
     const { git: storedGit, pull_request: storedPullRequest } = current.metadata ?? {};
-    const hasChangedCheckout = !gitMetadataEquals(storedGit ?? null, previousGit ?? null);
+    // The stored metadata may have changed while the checkout was being read.
+    const hasChangedCheckout = !gitMetadataEquals(storedGit ?? null, gitBeforeReading ?? null);
     const isOfOtherFolder =
-      previousGit && !isSameFolder(previousGit.resolved_project_path, projectPath);
+      gitBeforeReading && !isSameFolder(gitBeforeReading.resolved_project_path, projectPath);
     if (hasChangedCheckout || isOfOtherFolder) return current;
 
     const patch: ConversationMetadataPatch['metadata'] = {};
-    const currentGit = git && mergeLiveGitMetadata(storedGit, git);
-    if (currentGit && !gitMetadataEquals(currentGit, storedGit)) patch.git = currentGit;
+    const mergedGit = checkoutGit && mergeLiveGitMetadata(storedGit, checkoutGit);
+    if (mergedGit && !gitMetadataEquals(mergedGit, storedGit)) patch.git = mergedGit;
 
-    const pullRequest = prInfoToPullRequestMetadata(scopedPrInfo, git);
+    const pullRequest = prInfoToPullRequestMetadata(scopedPrInfo, checkoutGit);
     if (pullRequest) {
       const isChanged = !pullRequestMetadataEquals(pullRequest, storedPullRequest);
       if (isChanged) patch.pull_request = pullRequest;

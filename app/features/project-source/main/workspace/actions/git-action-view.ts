@@ -79,11 +79,12 @@ export function viewFromSnapshot(
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
 
+  // Pull requests are only looked up on supported git hosts. On others, users push, and create them on the website.
   const isUnsupportedHost = !prLookup;
   const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
-  let createBlock: string | undefined;
-  if (!hasHead) createBlock = NEEDS_COMMIT;
-  else if (isUnsupportedHost) createBlock = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
+  let createPrBlock: string | undefined;
+  if (!hasHead) createPrBlock = NEEDS_COMMIT;
+  else if (isUnsupportedHost) createPrBlock = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
   return {
     freshness,
     isRefreshing,
@@ -100,8 +101,8 @@ export function viewFromSnapshot(
     commitDisabledReason: hasChanges ? undefined : 'No local changes to commit.',
     pushDisabled: pushBlock !== undefined,
     pushDisabledReason: pushBlock,
-    createPrDisabled: createBlock !== undefined,
-    createPrDisabledReason: createBlock,
+    createPrDisabled: createPrBlock !== undefined,
+    createPrDisabledReason: createPrBlock,
     needsPushForPr,
     mergePrDisabled: !isOpen || !git.branch || mergeBlock !== undefined,
     mergePrDisabledReason: isOpen ? mergeBlock : NO_PULL_REQUEST,

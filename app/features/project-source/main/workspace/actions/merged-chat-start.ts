@@ -17,16 +17,17 @@ export async function findMergedCommitsFromBeforeChat(
   checkout: string,
   baseRef: string,
 ): Promise<AlreadyMergedCommits | null> {
-  const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
+  const start = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const git = (...args: string[]) => runGit(args, checkout);
-  if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, baseRef))))
+  if (!start || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', start, baseRef))))
     return null;
-  if (!(await wasHeadEverMergedIntoBase(checkout, { base: baseRef, head: first }))) return null;
+  if (!(await wasHeadEverMergedIntoBase(checkout, { base: baseRef, head: start }))) return null;
   const commits = {
     base: baseRef,
     head: await git('rev-parse', 'HEAD'),
-    lastSquashMergedCommit: first,
+    lastSquashMergedCommit: start,
   };
+  // Merges the chat's own changes into the base, so that they are the only difference between the base and this tree.
   const merged = await mergeTrees(await getRepositoryForMerge(checkout), commits);
-  return { last: first, ...('tree' in merged && { range: [baseRef, merged.tree] }) };
+  return { last: start, ...('tree' in merged && { range: [baseRef, merged.tree] }) };
 }

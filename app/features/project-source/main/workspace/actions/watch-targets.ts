@@ -78,9 +78,9 @@ export async function watchGitFiles(
       if (shouldRefreshForWatchTarget(target, name)) onChange();
     };
     if (recursive) {
-      const findLeftOut = async () => () => false;
+      const excludeNothing = async () => () => false;
       const tree = await watchFolderTree(directoryPath, {
-        createExclusionFilter: findLeftOut,
+        createExclusionFilter: excludeNothing,
         onChange: onTargetChange,
       });
       cleanUps.add(tree.close);

@@ -112,18 +112,19 @@ async function writeExcludes(path: string, rules: string): Promise<void> {
  */
 async function stageFromLast(
   staging: Staging,
-  tip: string | null,
+  lastCheckpoint: string | null,
   previousIndex: string,
   index: string,
 ) {
+  // An index contains the size and time of each file, so that git needn't read unchanged files again.
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
-    const staged = await stageProjectFiles(staging, tip).catch(() => null);
+    const staged = await stageProjectFiles(staging, lastCheckpoint).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });
   }
-  if (tip) await getGitOutput(staging.inStore(['read-tree', tip]));
-  return stageProjectFiles(staging, tip);
+  if (lastCheckpoint) await getGitOutput(staging.inStore(['read-tree', lastCheckpoint]));
+  return stageProjectFiles(staging, lastCheckpoint);
 }
 
 async function recordCheckpoint(

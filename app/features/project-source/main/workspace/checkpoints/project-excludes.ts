@@ -53,10 +53,11 @@ export async function readLocalIgnoreRules(project: string, git: CheckpointGit):
     readRules(join(common, 'config'), 'settings'),
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
-  const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
-    ? findOwnExcludesFile(project, await git(listOwn, project))
+  const command = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
+  // Starts git only if the settings may name another file with rules, because starting a process is slow.
+  const excludesFile = settings.some((text) => /excludesfile|include/i.test(text))
+    ? findOwnExcludesFile(project, await git(command, project))
     : null;
-  const ownRules = ownFile ? await readRules(ownFile, 'core.excludesFile') : '';
+  const ownRules = excludesFile ? await readRules(excludesFile, 'core.excludesFile') : '';
   return ownRules ? `${ownRules}\n${rules}` : rules;
 }

@@ -71,10 +71,12 @@ function* findExcludedPaths(paths: readonly string[]) {
   return excludedPaths;
 }
 
-async function removeCommittedFiles(
+/** Returns the excluded paths without harmless files that are already committed, so that these are saved. */
+async function filterOutCommittedFiles(
   { inProject }: Staging,
   excludedPaths: readonly ExcludedPath[],
 ): Promise<readonly ExcludedPath[]> {
+  // Leaves out paths with a line break, because `git cat-file` reads one name per line.
   const canBeIncluded = ({ path, reason }: ExcludedPath) =>
     reason === 'sensitive' && !couldCommittedFileContainSecrets(path) && !path.includes('\n');
   const candidates = excludedPaths.filter(canBeIncluded);
@@ -157,11 +159,12 @@ async function stagePathspecs(
   pathspecs: readonly string[],
 ) {
   const quietly = [...settings, '-c', 'advice.addEmbeddedRepo=false'];
+  // This alias runs `git add`, and then writes the differences between `base` and the index to `changesFile`.
   const stage = [...quietly, '-c', `alias.stage-all=${STAGE}`];
-  const list = join(workFolder, 'changes');
+  const changesFile = join(workFolder, 'changes');
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const result = await inStore(
-    [...stage, 'stage-all', list, base, 'add', ...flags, '--ignore-errors', ...fromInput],
+    [...stage, 'stage-all', changesFile, base, 'add', ...flags, '--ignore-errors', ...fromInput],
     {
       stdin: encodeGitPaths(pathspecs),
       // Allows more time, because the first checkpoint reads every file of the project.
@@ -176,7 +179,7 @@ async function stagePathspecs(
   const unread = [...result.stderr.matchAll(UNREAD)].map(
     ([, folder, file]) => folder ?? file ?? '',
   );
-  return { changes: await readList(list), unread };
+  return { changes: await readList(changesFile), unread };
 }
 
 /** Finds staged files that must not be in a checkpoint, such as secrets. */
@@ -233,7 +236,7 @@ export async function stageProjectFiles(
   const sensitivePaths = await runWithoutBlockingEventLoop(
     findExcludedPaths([...newPaths, ...tracked]),
   );
-  const excluded = await removeCommittedFiles(staging, sensitivePaths);
+  const excluded = await filterOutCommittedFiles(staging, sensitivePaths);
 
   const trackedPaths = new Set(tracked);
   await unstage(
@@ -262,7 +265,7 @@ export async function stageProjectFiles(
 
   // Searches the staged files for secrets again, because some may have been created in the meantime.
   const forbiddenEntries = await runWithoutBlockingEventLoop(findForbiddenEntries(changes));
-  const forbidden = await removeCommittedFiles(staging, forbiddenEntries);
+  const forbidden = await filterOutCommittedFiles(staging, forbiddenEntries);
   await unstage(
     staging,
     forbidden.map(({ path }) => path),

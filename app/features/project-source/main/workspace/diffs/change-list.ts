@@ -111,9 +111,12 @@ export async function readChangeList(
   const status = await git('status', ...flags);
   const neverCommitted = new Set(await listUncommittableChanges(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !neverCommitted.has(path));
-  const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
+  // Leaves out headers that don't affect the list, such as the branch's name.
+  const relevantRecords = splitAtNul(status).filter(
+    (record) => !/^# (?:branch\.(?!oid)|stash)/.test(record),
+  );
   const createVersionHash = (listed: 'staged' | 'unstaged') =>
-    createHash('sha256').update([listed, ...state].join('\0'));
+    createHash('sha256').update([listed, ...relevantRecords].join('\0'));
 
   const stagedList = {
     files: listFiles(records, 'staged'),
@@ -122,6 +125,7 @@ export async function readChangeList(
   if (mode === 'staged') return stagedList;
   const files = listFiles(records, 'unstaged');
   const hash = createVersionHash('unstaged');
+  // Git's status stays the same if a changed file is changed again, so the version also depends on the files' times.
   await runWithoutBlockingEventLoop(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged: stagedList };
 }

@@ -70,13 +70,15 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
 
   const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
   const lines = (await readOrNothing(...list)).split('\n');
+  // Uses the first ref that exists, because `refs` begins with the most likely base.
   for (const ref of refs) {
     const line = lines.find((candidate) => candidate.startsWith(`${ref} `));
     if (!line) continue;
-    const [, base = '', target] = line.split(' ');
+    // A symbolic ref such as `origin/HEAD` points to another ref, such as `origin/main`.
+    const [, base = '', symbolicTarget] = line.split(' ');
     const mergeBase =
       base === head ? base : (await readOrNothing('merge-base', base, head)) || base;
-    return { head, mergeBase, baseRef: target || ref };
+    return { head, mergeBase, baseRef: symbolicTarget || ref };
   }
   if (hasFixedBase || !(await hasOnlyChatBranches(git))) throw noBase();
   // Without a branch to compare with, all files count as added.

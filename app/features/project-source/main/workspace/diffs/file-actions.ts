@@ -116,7 +116,9 @@ export async function revertProjectFile(
     return { success: false, error };
   }
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
+  // With `--intent-to-add`, git knows only the name of the new file. Reverting such a file means deleting it.
   if (await isIntentToAdd(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
+  // Without `--source`, git restores the staged version.
   const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
   return runOnFile(root, ['restore', '--worktree', ...source], path);
 }

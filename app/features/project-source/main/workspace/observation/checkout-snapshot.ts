@@ -146,6 +146,7 @@ export async function readCheckoutSnapshot(
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);
+    // If the branch is the same, its base branch and pull request are taken from the previous snapshot.
     const isSameBranch = state.branch === previousSnapshot.git.branch;
     if (isSameBranch) return snapshotOf({ ...previousSnapshot, projectPath }, state, now());
   }
