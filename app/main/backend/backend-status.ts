@@ -23,6 +23,10 @@ function findRequirementBeforeConnection(
   return { name: 'application', hasFailed: reason !== null, reason };
 }
 
+/**
+ * Returns whether the backend is ready, and otherwise the first requirement that isn't met. For the cloud service, this
+ * includes the reason of the last failure.
+ */
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,
   session: Pick<DesktopSessionSupervisor, 'getSnapshot'>,

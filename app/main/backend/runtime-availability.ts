@@ -90,16 +90,17 @@ export function deriveRuntimeAvailability(
   lastReport: SidecarRuntimeStatus | null,
   sessionActive: boolean,
 ): RuntimeAvailability {
-  const isLocallyReady = sidecarStatus === 'ready';
-  const report = isLocallyReady ? lastReport : null;
+  const isProcessReady = sidecarStatus === 'ready';
+  const report = isProcessReady ? lastReport : null;
   const isStarting = sidecarStatus === 'starting' || sidecarStatus === 'stopped';
   let phase: RuntimePhase = report?.phase ?? 'unconfigured';
-  if (!isLocallyReady) phase = isStarting ? 'starting' : 'unavailable';
+  if (!isProcessReady) phase = isStarting ? 'starting' : 'unavailable';
 
-  const connected = isLocallyReady && phase === 'ready';
+  const connected = isProcessReady && phase === 'ready';
   const isRecovering = RECOVERING.includes(phase);
   const isConnecting = sidecarStatus === 'starting' || phase === 'authenticating' || isRecovering;
   const isInterrupted = isRecovering || phase === 'unavailable';
+  // While the runtime reconnects by itself, it already accepts prompts.
   const willReconnect =
     isInterrupted && report?.retryable === true && report.reasonCode !== CREDENTIAL_REFRESH_PENDING;
   return {

@@ -28,24 +28,25 @@ export async function getSignedInAccountOrThrow(
   { getAccessToken, getManagedAccountId }: AccountOptions,
   messageIfSignedOut: string,
 ): Promise<HandoffAccount> {
-  const first = await getAccessToken();
-  if (!first) throw new Error(messageIfSignedOut);
-  let last = first;
+  const initialToken = await getAccessToken();
+  if (!initialToken) throw new Error(messageIfSignedOut);
+  let latestToken = initialToken;
   const isSame = createFence(getManagedAccountId);
   const assertSame = () => {
     if (!isSame()) throw new Error('The signed-in account changed. Retry the handoff.');
   };
   const token: HandoffAccount['token'] = async (message = messageIfSignedOut) => {
-    const fresh = await getAccessToken();
-    if (!fresh) throw new Error(message);
+    const newToken = await getAccessToken();
+    if (!newToken) throw new Error(message);
     assertSame();
-    last = fresh;
-    return fresh;
+    latestToken = newToken;
+    return newToken;
   };
   return {
     id: getManagedAccountId(),
     assertSame,
     token,
-    lastToken: () => token().catch(() => last),
+    // A handoff must be ended even if the user has signed out in the meantime.
+    lastToken: () => token().catch(() => latestToken),
   };
 }

@@ -81,7 +81,8 @@ export async function readHandoffContext(
 ): Promise<HandoffContext> {
   if (isCompact) return readCompactContext(read, conversationId);
   const projectPath = (id: string) => `/projects/${encodeURIComponent(id)}`;
-  const [conversation, known] = await Promise.all([
+  // If the project's ID is already known, requests the project and the conversation at the same time.
+  const [conversation, knownProject] = await Promise.all([
     read(`/chat/conversations/${encodeURIComponent(conversationId)}`),
     knownProjectId === undefined ? null : read(projectPath(knownProjectId)),
   ]);
@@ -90,7 +91,7 @@ export async function readHandoffContext(
   if (typeof projectId !== 'string' || baseBranch === undefined) {
     throw new Error('Select a project before continuing in cloud.');
   }
-  const project = readProject(known ?? (await read(projectPath(projectId))));
+  const project = readProject(knownProject ?? (await read(projectPath(projectId))));
   if (!project) throw new Error(NOT_VERIFIED);
   return { userId: null, projectId, baseBranch, project };
 }

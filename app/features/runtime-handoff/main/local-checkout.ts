@@ -122,6 +122,7 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
   return refuse(FOLDER_CHANGED);
 }
 
+/** Throws if the folder of an interrupted download has been changed, or belongs to another project or account. */
 async function assertUntouched(
   journal: PendingLocalCheckout,
   { userId, project, scope }: OwnerContext,
@@ -145,6 +146,7 @@ async function assertUntouched(
   const changes = await git(root, 'status', '--porcelain', '--untracked-files=all');
   const head = await git(root, 'rev-parse', '--verify', 'HEAD').catch(() => '');
   const hasOtherCommit = restoredSha !== undefined && head !== restoredSha;
+  // A journal with `checkoutId` must also have `restoredSha`, because that is always saved first.
   if (changes || hasOtherCommit || (checkoutId && !restoredSha)) refuse(FOLDER_CHANGED);
 }
 

@@ -34,14 +34,15 @@ export async function openVostrelGitWorkspace(
     scope,
   );
   const workspace = openHandoffWorkspace(projectPath, createVostrelGitSourceHost(credential));
+  // Never returns false, because `assertSame` throws an error if another account has signed in.
   const isCurrent = () => {
     account.assertSame();
     return true;
   };
-  const key = `${account.id}:${conversationId}`;
+  const chatKey = `${account.id}:${conversationId}`;
   await connectHandoffFolderToVostrelGit(workspace, {
     connection: await options.getManagedConnection(String(projectId), projectPath, isCurrent),
-    legacyRepositoryPath: `${statePath(gitStateDirectory, apiBaseUrl, key)}.forge.git`,
+    legacyRepositoryPath: `${statePath(gitStateDirectory, apiBaseUrl, chatKey)}.forge.git`,
   });
   return workspace;
 }

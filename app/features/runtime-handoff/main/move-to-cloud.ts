@@ -347,22 +347,24 @@ export async function moveChatToCloud(
   busyCheckouts: CheckoutsBeingHandedOver,
   unfinishedHandoffs: UnfinishedHandoffs,
 ): Promise<RuntimeHandoffStartAnswer> {
-  let key = resolve(request.projectPath);
-  if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
-  if (busyCheckouts.has(key)) return { success: false, error: IN_PROGRESS };
-  busyCheckouts.add(key);
-  const claim = (checkout: string) => {
-    if (checkout === key) return;
+  let busyFolder = resolve(request.projectPath);
+  if (!options.isProjectRootRegistered(busyFolder))
+    return { success: false, error: NOT_REGISTERED };
+  if (busyCheckouts.has(busyFolder)) return { success: false, error: IN_PROGRESS };
+  busyCheckouts.add(busyFolder);
+  // Called with the chat's actual checkout, which may be another folder than the requested one.
+  const reserveCheckout = (checkout: string) => {
+    if (checkout === busyFolder) return;
     if (busyCheckouts.has(checkout)) throw new Error(IN_PROGRESS);
-    busyCheckouts.delete(key);
+    busyCheckouts.delete(busyFolder);
     busyCheckouts.add(checkout);
-    key = checkout;
+    busyFolder = checkout;
   };
   let move: CloudHandoff | undefined;
   try {
     const signInFirst = 'Authentication is required to continue in cloud.';
     const account = await getSignedInAccountOrThrow(options, signInFirst);
-    move = new CloudHandoff(options, request, account, claim, unfinishedHandoffs);
+    move = new CloudHandoff(options, request, account, reserveCheckout, unfinishedHandoffs);
     const handoff = await move.run();
     move.isSettled = true;
     return { success: true, handoff, warnings: move.warnings };
@@ -371,7 +373,7 @@ export async function moveChatToCloud(
     if (move && handoff) return { success: true, handoff, warnings: move.warnings };
     return { success: false, error: getErrorMessage(error) };
   } finally {
-    busyCheckouts.delete(key);
+    busyCheckouts.delete(busyFolder);
     // If the handoff was refused before it began, the saved record belongs to another handoff and must be kept.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);

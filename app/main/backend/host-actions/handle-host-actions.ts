@@ -47,7 +47,7 @@ const LOG_DELAY_MS = 5;
 function logStart(request: HostActionRequest): () => Promise<void> {
   const { actionId, conversationId, deadline, operationName: operation } = request;
   const startedAt = performance.now();
-  const started = setTimeout(LOG_DELAY_MS).then(() =>
+  const startLogged = setTimeout(LOG_DELAY_MS).then(() =>
     console.info('[host-actions:nats] operation started', {
       actionId,
       operation,
@@ -57,7 +57,8 @@ function logStart(request: HostActionRequest): () => Promise<void> {
   );
   return async () => {
     const durationMs = Math.round(performance.now() - startedAt);
-    await started;
+    // Logs the start first, even if the operation has ended before the delay.
+    await startLogged;
     console.info('[host-actions:nats] operation finished', { actionId, operation, durationMs });
   };
 }

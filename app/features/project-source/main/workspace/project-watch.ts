@@ -69,6 +69,7 @@ async function watchSeparateGitFolder(
     const tree = await watchFolderTree(folder, {
       createExclusionFilter: async () => isExcluded,
       onChange(path) {
+        // If the system doesn't name the changed file, it may be HEAD, so HEAD is reported.
         const reportedPath = path === null ? '.git/HEAD' : toGitPath(join(reportedAs, path));
         onChange(normaliseWatchPath(reportedPath));
       },

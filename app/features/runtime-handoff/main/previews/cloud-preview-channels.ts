@@ -36,22 +36,26 @@ async function startCloudPreview(
   client: CloudPreviewClient,
   { getState }: LocalPreviews,
 ): Promise<CloudPreviewSnapshot> {
-  const path = projectPath ?? '';
+  const projectFolder = projectPath ?? '';
   if (useLocalConfig && previewConfig) {
-    return client.startPreview(conversationId, portableFromLocal(path, previewConfig));
+    return client.startPreview(conversationId, portableFromLocal(projectFolder, previewConfig));
   }
-  const cloud = await client.snapshot(conversationId);
-  const needsLocalConfig = cloud.success && !cloud.config && path.trim() && workspaceId;
+  const cloudPreview = await client.snapshot(conversationId);
+  const needsLocalConfig =
+    cloudPreview.success && !cloudPreview.config && projectFolder.trim() && workspaceId;
   const localConfig =
     previewConfig ??
     (needsLocalConfig ? (await getState(workspaceId))?.previewConfig : null) ??
     null;
   const prefersLocalConfig = useLocalConfig && localConfig;
   const usesCloudConfig =
-    !prefersLocalConfig && cloud.success && (cloud.config || cloud.state?.phase === 'running');
+    !prefersLocalConfig &&
+    cloudPreview.success &&
+    (cloudPreview.config || cloudPreview.state?.phase === 'running');
+  // Without a configuration in the request, the cloud uses its own.
   return client.startPreview(
     conversationId,
-    usesCloudConfig ? null : portableFromLocal(path, localConfig),
+    usesCloudConfig ? null : portableFromLocal(projectFolder, localConfig),
   );
 }
 
@@ -60,13 +64,14 @@ async function restoreLocalPreview(
   { workspaceId, projectPath, config }: CloudPreviewRestoreRequest,
   previews: LocalPreviews,
 ): Promise<CloudPreviewRestoreAnswer> {
-  const before = await previews.getState(workspaceId);
-  const recipe =
-    config ?? (before?.previewConfig ? null : await discoverProjectPreview(projectPath));
-  if (!recipe && !before?.previewConfig) return { success: true, available: false };
-  if (recipe) {
-    if (before?.previewRuntime.phase === 'running') await previews.stopPreview(workspaceId);
-    await previews.updatePreviewConfig(workspaceId, localFromPortable(projectPath, recipe));
+  const previousState = await previews.getState(workspaceId);
+  // Searches the project for a configuration only if neither the cloud nor this computer has one.
+  const newConfig =
+    config ?? (previousState?.previewConfig ? null : await discoverProjectPreview(projectPath));
+  if (!newConfig && !previousState?.previewConfig) return { success: true, available: false };
+  if (newConfig) {
+    if (previousState?.previewRuntime.phase === 'running') await previews.stopPreview(workspaceId);
+    await previews.updatePreviewConfig(workspaceId, localFromPortable(projectPath, newConfig));
   }
   const state = await previews.restartPreview(workspaceId, {
     openBrowser: false,

@@ -52,6 +52,7 @@ export function portableFromLocal(
     );
   }
   const { command, args, env, expectedUrl, readinessCheck } = config;
+  // The arguments of a launcher, such as `env`, already contain the whole command.
   const argv = isLocalLauncher(command) ? [...args] : [basename(command), ...args];
   if (!argv[0]) throw new Error('Preview command is empty.');
   return {

@@ -37,9 +37,10 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   if (await excludeSensitivePathsFromGit(workspace))
     warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
 
-  const inUse = await foldersInUse(workspace);
-  const isKept = (folder: string) => inUse.has(folder);
+  const foldersWithTrackedFiles = await foldersInUse(workspace);
+  const isKept = (folder: string) => foldersWithTrackedFiles.has(folder);
   const excluded: string[] = [];
+  // The names of these folders only suggest that they contain build output, so the user gets a warning.
   const probableOutput = new Set<string>();
   async function visit(path: string): Promise<void> {
     const status = await readFileStatus(join(root, path));

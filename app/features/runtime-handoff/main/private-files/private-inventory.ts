@@ -57,6 +57,7 @@ export async function readProjectSecrets(
         'A selected project secret is missing. Restore it or change the selection.',
       );
     }
+    // Checks the path again, because a folder in it may have been replaced by a link while the file was read.
     await safePath(workspace.root, path);
     total += file.bytes.length;
     if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) throwHandoffError(TOO_LARGE);
@@ -93,30 +94,35 @@ async function compare(
     const fullPath = await safePath(workspace.root, path);
     const bytes = bytesOf(file);
     total += bytes.length;
+    // Encoding the bytes again shows whether `content` was valid Base64.
     const isValid =
       bytes.toString('base64') === content &&
       bytes.length <= MAX_PROJECT_SECRET_FILE_BYTES &&
       total <= MAX_PROJECT_SECRET_TOTAL_BYTES;
     if (!isValid) throwHandoffError('Invalid or oversized project secret data.');
-    const present = await readOwnedFile(fullPath);
-    const digest = digestOfFile(present);
-    if (digest !== digestOf(bytes) && !isUnchanged(path, digest)) {
+    const localFile = await readOwnedFile(fullPath);
+    const localDigest = digestOfFile(localFile);
+    if (localDigest !== digestOf(bytes) && !isUnchanged(path, localDigest)) {
       throwHandoffError(
         `Project secret changed on this machine: ${path}. Reconcile it before retrying; it was not overwritten.`,
       );
     }
-    arrivals.push({ path, bytes, present });
+    arrivals.push({ path, bytes, present: localFile });
   }
   return arrivals;
 }
 
 /** Writes a private file. Throws if the existing file has changed since `compare` has read it. */
-async function install(root: string, { path, bytes, present }: Arrival): Promise<void> {
+async function install(
+  root: string,
+  { path, bytes, present: comparedFile }: Arrival,
+): Promise<void> {
   const assertSame = (version: FileVersion | undefined, refusal: string) => {
-    if (version !== present?.version) throwHandoffError(refusal);
+    if (version !== comparedFile?.version) throwHandoffError(refusal);
   };
   const fullPath = await safePath(root, path);
   await mkdir(dirname(fullPath), { recursive: true, mode: 0o700 });
+  // Checks the path again, because a folder in it may have been replaced by a link in the meantime.
   await safePath(root, path);
   const current = await readOwnedFile(fullPath);
   if (current?.bytes.equals(bytes)) return;
@@ -126,7 +132,7 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
   );
   await writeFileAtomically(fullPath, bytes, 0o600, {
     draft: `${fullPath}.vostrel-secret-${randomUUID()}`,
-    isNew: !present,
+    isNew: !comparedFile,
     async mayReplace() {
       await safePath(root, path);
       assertSame(
@@ -181,6 +187,7 @@ export async function installProjectSecrets(
       digest === (baseline[path] ?? null) || interrupted[path]?.includes(digest) === true,
   );
   await preservePrivatePaths(workspace, paths);
+  // Records the old and new digest of each file. After an interruption, neither of them counts as a change by the user.
   await beforeWriting(
     Object.fromEntries(
       arrivals.map(({ path, bytes, present }) => [path, [digestOfFile(present), digestOf(bytes)]]),

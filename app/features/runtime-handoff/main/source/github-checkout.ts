@@ -66,6 +66,7 @@ async function updateToRevision(
   });
   await git(['merge', '--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore', sha]);
   await removeFileIfPresent(journal);
+  // The merge also succeeds if the branch already has newer commits than this one.
   if ((await readHeadCommit(workspace)) !== sha) {
     throwHandoffError('The destination has newer commits. Reconcile them before moving.');
   }

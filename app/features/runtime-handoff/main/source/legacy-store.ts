@@ -29,22 +29,23 @@ export async function importHistoryFromOldRepository(
   oldRepositoryPath: string,
 ): Promise<void> {
   const { root, git, ask, gitPath } = workspace;
-  const hasStore = await pathExists(join(oldRepositoryPath, 'HEAD'));
+  const hasOldRepository = await pathExists(join(oldRepositoryPath, 'HEAD'));
   const isDone = () => ask('config', '--local', '--get', 'vostrel.migrationComplete');
-  if (!hasStore || (await isDone()) === 'true') return;
+  if (!hasOldRepository || (await isDone()) === 'true') return;
   const refs = [`+refs/heads/*:${MIGRATED}/heads/*`, `+refs/vostrel/*:${MIGRATED}/vostrel/*`];
   await git(['fetch', '--quiet', '--no-tags', oldRepositoryPath, ...refs]);
-  const stored = (...args: string[]) =>
+  const runInOldRepository = (...args: string[]) =>
     runGit(['--git-dir', oldRepositoryPath, ...args], root, {
       gitPath,
       env: createEnvironmentWithoutGitVariables(),
       maxOutputBytes: OUTPUT_BYTES,
     }).catch(returnOnGitError(''));
-  const head = await stored('rev-parse', '--verify', 'HEAD');
+  const head = await runInOldRepository('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
-  const current = getBranchName(await stored('symbolic-ref', '--quiet', 'HEAD'));
-  const branch = isHandoffBranch(current) ? current : 'main';
+  const oldBranch = getBranchName(await runInOldRepository('symbolic-ref', '--quiet', 'HEAD'));
+  const branch = isHandoffBranch(oldBranch) ? oldBranch : 'main';
   if (await maySetBranch(workspace, branch, head)) {
+    // Switches to the branch without changing the user's files.
     await git(['update-ref', `refs/heads/${branch}`, head]);
     await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
     await git(['read-tree', head]);

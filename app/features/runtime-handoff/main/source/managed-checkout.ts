@@ -38,6 +38,7 @@ async function assertNoObstacle(
   const isTaken = async (path: string, isFolder = false): Promise<boolean> => {
     if (path === '.' || tracked.has(path)) return false;
     const status = await lstat(join(root, path)).catch(() => null);
+    // If nothing exists at this path, one of its parent folders may still be a file.
     return status ? !(isFolder && status.isDirectory()) : isTaken(dirname(path), true);
   };
   for (const path of incoming) {
@@ -47,6 +48,7 @@ async function assertNoObstacle(
       );
     }
   }
+  // The user may have replaced a tracked file or folder with a symbolic link, which must not be overwritten.
   for (const path of tracked) await assertPathStaysInsideRoot(root, path);
 }
 

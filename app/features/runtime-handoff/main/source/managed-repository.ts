@@ -78,11 +78,11 @@ export async function connectHandoffFolderToVostrelGit(
   if ((await lstat(root)).isSymbolicLink()) {
     throwHandoffError('Managed workspace paths must not be symbolic links.');
   }
-  const entry = hasGitEntry(root) ? await lstat(join(root, '.git')) : null;
-  if (entry && !entry.isDirectory() && !entry.isFile()) {
+  const gitEntry = hasGitEntry(root) ? await lstat(join(root, '.git')) : null;
+  if (gitEntry && !gitEntry.isDirectory() && !gitEntry.isFile()) {
     throwHandoffError('Managed workspaces require a Git directory or linked worktree.');
   }
-  if (entry) {
+  if (gitEntry) {
     const isManaged = (await ask('config', '--get', 'vostrel.managed')) === 'true';
     if (!isManaged && !(await hasNoHistory(workspace))) {
       throwHandoffError('An existing user-owned Git checkout was left unchanged.');
@@ -92,7 +92,8 @@ export async function connectHandoffFolderToVostrelGit(
   }
   await assertDestination(workspace);
   await connectToVostrelGit(root, connection, gitPath);
-  if (!entry?.isFile()) await importHistoryFromOldRepository(workspace, legacyRepositoryPath);
+  // In a linked worktree, `.git` is a file. It belongs to an existing repository, which keeps its own history.
+  if (!gitEntry?.isFile()) await importHistoryFromOldRepository(workspace, legacyRepositoryPath);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
   if (isBare || !(await isRepositoryRoot(workspace))) {
     throwHandoffError('Managed workspace is not an ordinary Git checkout.');

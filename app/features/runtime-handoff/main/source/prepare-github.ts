@@ -79,6 +79,7 @@ async function connectRepository(
     );
   }
   await assertCurrent();
+  // Reads the origin again, because it may have changed while the token was requested.
   const repository = parseGitHubRepositoryFullName(await readOrigin(checkout));
   if (!repository || (knownRepository && !isSameRepositoryName(repository, knownRepository))) {
     throw new Error('GitHub repository changed during preparation.');

@@ -53,7 +53,7 @@ export function createEnvironmentWithoutGitVariables(): NodeJS.ProcessEnv {
  * redirects.
  */
 function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {
-  const answer = `printf 'username=x-access-token\\npassword=%s\\n' "$${tokenVariable}"`;
+  const script = `printf 'username=x-access-token\\npassword=%s\\n' "$${tokenVariable}"`;
   return [
     { key: 'core.hooksPath', value: devNull },
     { key: 'core.fsmonitor', value: 'false' },
@@ -61,8 +61,9 @@ function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSe
     { key: 'http.followRedirects', value: 'false' },
     // The empty value disables the user's own credential helpers.
     { key: 'credential.helper', value: '' },
+    // Git runs a helper that begins with `!` in a shell. The function ignores the argument that git appends.
     ...(token
-      ? [{ key: `credential.${new URL(url).origin}.helper`, value: `!f() { ${answer}; }; f` }]
+      ? [{ key: `credential.${new URL(url).origin}.helper`, value: `!f() { ${script}; }; f` }]
       : []),
     ...settings,
   ];
@@ -90,8 +91,8 @@ export function openHandoffWorkspace(
       preserveOutput: true,
       maxOutputBytes: host.maxOutputBytes,
     });
-  const explain = (error: unknown) => throwHandoffError(host.failure, error);
-  const git: HandoffWorkspace['git'] = (...call) => run(...call).catch(explain);
+  const fail = (error: unknown) => throwHandoffError(host.failure, error);
+  const git: HandoffWorkspace['git'] = (...call) => run(...call).catch(fail);
   const read: HandoffWorkspace['read'] = async (...args) => (await git(args)).trim();
   return {
     root,
@@ -99,9 +100,9 @@ export function openHandoffWorkspace(
     gitPath,
     git,
     read,
-    ask: async (...args) => (await run(args).catch(returnOnGitError('')).catch(explain)).trim(),
+    ask: async (...args) => (await run(args).catch(returnOnGitError('')).catch(fail)).trim(),
     list: async (...args) => splitAtNul(await git(args)),
-    succeeds: (...args) => hasGitCommandSucceeded(run(args)).catch(explain),
+    succeeds: (...args) => hasGitCommandSucceeded(run(args)).catch(fail),
   };
 }
 

@@ -63,12 +63,13 @@ export function formatReviewComment(
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},
 ): string {
-  const observed = previousSha
+  // With `previousSha`, the branch may have newer commits than the one that was reviewed.
+  const commitLine = previousSha
     ? `Observed earlier reviewed commit: ${reviewedSha}`
     : `Observed commit: ${remoteHead}`;
   const lines = [
     MARKER,
-    observed,
+    commitLine,
     ...(options.headLine ? [options.headLine] : []),
     '',
     options.heading ?? (findings.length > 0 ? OUTSTANDING : RESOLVED),

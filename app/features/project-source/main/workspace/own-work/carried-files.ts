@@ -72,12 +72,14 @@ export async function recordCopiedUserChanges(
   const committed = paths.length > 0 ? await readPathsFromGitOutput(newWorktree, ...list) : [];
   const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
   const allAdded = new Set([...added, ...newSubmodules]);
+  // Records the content of each file and submodule, and whether it is new.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
-  const edited = files.filter((name) => !allAdded.has(name));
-  if (edited.length === 0) return;
+  // For existing files, also records the changed lines, because later versions may contain only some of them.
+  const editedFiles = files.filter((name) => !allAdded.has(name));
+  if (editedFiles.length === 0) return;
   await copyProgress.whenCopied;
-  const digests = await hashEachChangedLine({ worktree: newWorktree, names: edited });
-  await saveChatRecords(newWorktree, 'carried-lines', digests);
+  const lineDigests = await hashEachChangedLine({ worktree: newWorktree, names: editedFiles });
+  await saveChatRecords(newWorktree, 'carried-lines', lineDigests);
 }
 
 /** Reads the records of a chat. Git runs in `checkoutForGit`, because the chat's worktree may be lost. */
@@ -96,10 +98,11 @@ export async function readUserChangesRecordedAtChatStart(
     if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
   if (withoutFlags.size === 0) return { versions, added, leftOut };
-  const first = (await readChatStartCommit(chatWorktree)) || 'HEAD';
-  const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', first];
-  const committed = new Set(await readPathsFromGitOutput(checkoutForGit, ...list));
-  for (const name of withoutFlags) if (!committed.has(name)) added.add(name);
+  // Earlier versions of Vostrel saved no flags. Their files are new if the chat's first commit lacks them.
+  const startCommit = (await readChatStartCommit(chatWorktree)) || 'HEAD';
+  const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', startCommit];
+  const filesInStartCommit = new Set(await readPathsFromGitOutput(checkoutForGit, ...list));
+  for (const name of withoutFlags) if (!filesInStartCommit.has(name)) added.add(name);
   return { versions, added, leftOut };
 }
 
@@ -114,11 +117,9 @@ export async function recordFilesRemovedFromWorktree(
   chatWorktree: string,
   fileNames: Iterable<string>,
 ): Promise<void> {
-  const carried = await readUserChangesRecordedAtChatStart(chatWorktree);
-  await writeCarried(chatWorktree, {
-    ...carried,
-    leftOut: new Set([...carried.leftOut, ...fileNames]),
-  });
+  const copied = await readUserChangesRecordedAtChatStart(chatWorktree);
+  const leftOut = new Set([...copied.leftOut, ...fileNames]);
+  await writeCarried(chatWorktree, { ...copied, leftOut });
 }
 
 async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried-lines') {
@@ -140,11 +141,9 @@ export async function recordFilesUserAgreedToCommit(
   fileNamesWithVersions: readonly string[],
 ) {
   if (fileNamesWithVersions.length === 0) return;
-  const allOrigins = new Set([
-    ...(await readFilesUserAgreedToCommit(chatWorktree)),
-    ...fileNamesWithVersions,
-  ]);
-  await saveChatRecords(chatWorktree, 'agreed-changes', allOrigins);
+  const earlierFiles = await readFilesUserAgreedToCommit(chatWorktree);
+  const allFiles = new Set([...earlierFiles, ...fileNamesWithVersions]);
+  await saveChatRecords(chatWorktree, 'agreed-changes', allFiles);
 }
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */

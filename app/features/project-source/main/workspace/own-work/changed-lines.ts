@@ -102,13 +102,13 @@ export async function findUnmergedCommits(
   try {
     const changes = await readCommits(checkout, commits);
     const names = (await listCommitChanges(checkout, commits)).map(({ name }) => name);
-    const paths = limitPaths(new Set(names));
+    const changedPaths = limitPaths(new Set(names));
     const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
-    const others = [
-      await readChanges(checkout, ...LOG, ...range, '--', ...paths),
+    const mergedChanges = [
+      await readChanges(checkout, ...LOG, ...range, '--', ...changedPaths),
       await readCommits(checkout, mergedCommits),
     ];
-    return await runWithoutBlockingEventLoop(findMissingCommits(changes, others));
+    return await runWithoutBlockingEventLoop(findMissingCommits(changes, mergedChanges));
   } catch {
     return [...commits];
   }

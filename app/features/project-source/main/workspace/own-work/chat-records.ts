@@ -38,18 +38,19 @@ function getCommonGitFolder(worktree: string): string {
 }
 
 async function deleteUnused(commonFolder: string): Promise<void> {
-  const allRecords = join(commonFolder, 'vostrel-chats');
+  const recordsOfAllChats = join(commonFolder, 'vostrel-chats');
   const remove = (path: string) => rm(path, { recursive: true, force: true });
   const worktrees = new Set(listLinkedWorktrees(commonFolder).map(({ path }) => basename(path)));
+  // Earlier versions of Vostrel created this folder.
   await remove(join(commonFolder, 'vostrel-stashes'));
-  for (const name of await readdir(allRecords).catch(() => [])) {
-    const folder = join(allRecords, name);
-    const isOld = Number(readFileStatusSync(folder)?.mtimeMs ?? 0) < Date.now() - MAX_AGE_MS;
-    if (isOld && !worktrees.has(name)) await remove(folder);
+  for (const name of await readdir(recordsOfAllChats).catch(() => [])) {
+    const chatFolder = join(recordsOfAllChats, name);
+    const isOld = Number(readFileStatusSync(chatFolder)?.mtimeMs ?? 0) < Date.now() - MAX_AGE_MS;
+    if (isOld && !worktrees.has(name)) await remove(chatFolder);
     else {
-      const unusedFiles = (await readdir(folder)).filter((file) => !USED_FILE.test(file));
-      for (const file of unusedFiles) await remove(join(folder, file));
-      if (worktrees.has(name)) await utimes(folder, new Date(), new Date());
+      const unusedFiles = (await readdir(chatFolder)).filter((file) => !USED_FILE.test(file));
+      for (const file of unusedFiles) await remove(join(chatFolder, file));
+      if (worktrees.has(name)) await utimes(chatFolder, new Date(), new Date());
     }
   }
 }
@@ -102,15 +103,16 @@ export async function readChatRecords<Entry>(
     if (isNotFoundError(error)) return null;
     throw error;
   });
-  let rest = file ? '' : '[]';
+  let unreadText = file ? '' : '[]';
   for await (const part of file?.createReadStream({ encoding: 'utf8' }) ?? []) {
-    rest += part;
-    const [complete] = COMPLETE_ENTRIES[kind].exec(rest) ?? [];
-    if (!complete) continue;
-    for (const entry of JSON.parse(`${complete.slice(0, -1)}]`)) onEntry(entry);
-    rest = `[${rest.slice(complete.length)}`;
+    unreadText += part;
+    const [completeEntries] = COMPLETE_ENTRIES[kind].exec(unreadText) ?? [];
+    if (!completeEntries) continue;
+    // Replaces the comma at the end with a bracket, so that the text is a complete JSON list.
+    for (const entry of JSON.parse(`${completeEntries.slice(0, -1)}]`)) onEntry(entry);
+    unreadText = `[${unreadText.slice(completeEntries.length)}`;
   }
-  for (const entry of JSON.parse(rest)) onEntry(entry);
+  for (const entry of JSON.parse(unreadText)) onEntry(entry);
 }
 
 const CREATES_ORIGINAL_COMMIT = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
@@ -118,7 +120,7 @@ const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
 export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
 
-/** Reads the reflogs of a project's chats. `made` contains only the entries of commits that a chat has created. */
+/** Reads the reflogs of a project's chats. `made` contains commits that chats have created, and copies of them. */
 export async function readReflogsOfChatBranches(checkout: string) {
   const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
@@ -134,11 +136,10 @@ export async function readReflogsOfChatBranches(checkout: string) {
     const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
     return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
   });
-  const created = entries.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
-  const authors = new Set(created.map(({ author }) => author));
-  const made = entries.filter(
-    ({ author, text }) => authors.has(author) && CREATES_OR_COPIES_COMMIT.test(text),
-  );
+  const originalCommits = entries.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
+  const originalAuthors = new Set(originalCommits.map(({ author }) => author));
+  const originalsAndCopies = entries.filter(({ text }) => CREATES_OR_COPIES_COMMIT.test(text));
+  const made = originalsAndCopies.filter(({ author }) => originalAuthors.has(author));
   return { entries, made };
 }
 
@@ -156,10 +157,9 @@ export async function saveChatStartCommit(
   checkedOutCommit: string | null,
   sourceCheckout = '',
 ) {
-  const first =
-    (isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout))) ||
-    checkedOutCommit;
-  if (first) await writeChatRecord(newWorktree, 'first-commit', first);
+  const sourceStart = isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout));
+  const startCommit = sourceStart || checkedOutCommit;
+  if (startCommit) await writeChatRecord(newWorktree, 'first-commit', startCommit);
 }
 
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');

@@ -29,10 +29,11 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
   const list = ['diff-tree', '-r', ...RAW_LIST, from, to, '--'];
   const fields = await runGitAndSplitOutputAtNul(list, worktree, { encoding: 'latin1' });
   const names: string[] = [];
+  // Each change has two fields: `:OLD-MODE NEW-MODE OLD-ID NEW-ID STATUS`, and the path. Submodules have mode 160000.
   for (const [index, field] of fields.entries()) {
-    const [mode, newMode, , commit = ''] = field.split(' ');
+    const [oldMode, newMode, , newCommit = ''] = field.split(' ');
     const name = fields[index + 1] ?? '';
-    if (mode !== ':160000' && !(field.startsWith(':') && newMode === '160000')) continue;
+    if (oldMode !== ':160000' && !(field.startsWith(':') && newMode === '160000')) continue;
     const path = decodeGitPath(name);
     const folder = join(worktree, path);
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
@@ -40,7 +41,7 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
     const lacksCommit =
       newMode === '160000' &&
       hasGitEntry(folder) &&
-      !(await fetchSubmoduleCommitIfMissing(folder, commit));
+      !(await fetchSubmoduleCommitIfMissing(folder, newCommit));
     if (uncommittedChanges || lacksCommit)
       throw new Error(`The submodule ${path} can't be updated during a rebase.`);
     names.push(name);
@@ -54,12 +55,10 @@ async function assertPlainMerges(git: (...args: string[]) => Promise<string>, la
   // Checks first whether there are any merges, because Git before 2.36 doesn't support `--remerge-diff`.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
-  if (changed) {
-    throw new Error(`A rebase would lose changes that merge commits made to ${changed}`);
-  }
+  if (changed) throw new Error(`A rebase would lose changes that merge commits made to ${changed}`);
 }
 
-/** Rebases a chat's work. If there are conflicts, restores the previous state and throws an error. */
+/** Rebases the commits after `lastRemoved`. If there are conflicts, restores the previous state and throws an error. */
 async function rebase(
   worktree: string,
   branch: string,
@@ -79,10 +78,11 @@ async function rebase(
     await git(...identityOptions, ...setting, ...getRebaseArguments(branch, lastRemoved));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
+    // The abort restores uncommitted changes, but not which of them were staged.
     if (!getNameOfUnfinishedGitOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // If the uncommitted changes conflict, `git rebase --autostash` succeeds, but leaves them in a stash.
+  // If uncommitted changes conflict, the rebase succeeds, but leaves them in a stash with `formerHead` as first parent.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);
@@ -104,10 +104,9 @@ export async function rebaseWithoutCommitsRemovedByUser(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
-  const foundForPush = await findUnpushedUserCommits(worktree, true);
-  const userCommits = foundForPush.lastRemoved
-    ? foundForPush
-    : await findUnpushedUserCommits(worktree);
+  // Considers the remote that the branch is pushed to, then the default one, because each may lack other commits.
+  let userCommits = await findUnpushedUserCommits(worktree, true);
+  if (!userCommits.lastRemoved) userCommits = await findUnpushedUserCommits(worktree);
   const { branch, commits, lastRemoved } = userCommits;
   if (!lastRemoved) return null;
   const identityOptions =

@@ -26,14 +26,14 @@ export async function findRemotesAndBaseBranches(checkout: string, branchToPush 
     return name === undefined ? [] : [{ name, value, host }];
   });
   const getSetting = (key: string) => findSettingValue(settings, `branch.${branchToPush}.${key}`);
-  const configuredName =
-    getSetting('remote') &&
-    (getSetting('pushremote') ??
-      findSettingValue(settings, 'remote.pushdefault') ??
-      getSetting('remote'));
+  const trackedRemote = getSetting('remote');
+  // Without a setting for pushes, git pushes to the remote that the branch tracks.
+  const pushRemote = getSetting('pushremote') ?? findSettingValue(settings, 'remote.pushdefault');
+  const configuredName = trackedRemote && (pushRemote ?? trackedRemote);
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
   const onlyRemote = branchToPush && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
+  // With an `origin`, only `origin` and `upstream` can belong to the git host. Otherwise, all remotes on GitHub do.
   const related = remotes.filter(({ name, value, host }) =>
     findRemote('origin')
       ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host

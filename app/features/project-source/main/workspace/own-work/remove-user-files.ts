@@ -40,47 +40,47 @@ export async function removeUserChangesFromWorktree(
   chatWorktree: string,
   userFiles: ReadonlyMap<string, UserFile>,
 ) {
-  const kept: RemovedFilesBackup[] = [];
+  const backups: RemovedFilesBackup[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of userFiles) {
-    const work = isSubmodule(version) ? await resetSubmoduleToHead(chatWorktree, name) : null;
-    if (work) kept.push({ names: [name], commit: work.commit, isInSubmodule: true });
+    const backup = isSubmodule(version) ? await resetSubmoduleToHead(chatWorktree, name) : null;
+    if (backup) backups.push({ names: [name], commit: backup.commit, isInSubmodule: true });
     if (!isSubmodule(version)) versions.set(name, version);
   }
-  return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...kept] : kept;
+  return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...backups] : backups;
 }
 
+/** Resets files to the last commit. First stashes current and staged versions that the project folder lacks. */
 async function removeFiles(worktree: string, files: FileVersions): Promise<RemovedFilesBackup[]> {
   const names = [...files.keys()];
   const git = gitIn(worktree);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const stagedTree = await git(['write-tree']);
   const { versions, tree: currentTree } = await storeUncommittedFilesAsGitObjects(worktree, names);
-  if (names.some((name) => versions.get(name) !== files.get(name))) {
+  if (names.some((name) => versions.get(name) !== files.get(name)))
     throw new Error('The chat’s files changed in the meantime. Try again.');
-  }
-  const kept: (RemovedFilesBackup & StashCommit)[] = [];
-  const keepMissing = async (some: FileVersions, keptTree?: string) => {
-    const missing = await listLost(worktree, head, some);
-    if (missing.length === 0) return;
-    const tree = keptTree ?? (await storeUncommittedFilesAsGitObjects(worktree, missing)).tree;
+  const backups: (RemovedFilesBackup & StashCommit)[] = [];
+  const stashLostVersions = async (candidates: FileVersions, savedTree?: string) => {
+    const lostFiles = await listLost(worktree, head, candidates);
+    if (lostFiles.length === 0) return;
+    const tree = savedTree ?? (await storeUncommittedFilesAsGitObjects(worktree, lostFiles)).tree;
     const state = { head, files: tree, staged: `${head}^{tree}` };
     const stash = await saveStashCommit(git, state, STASH_TITLE);
-    kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });
+    backups.push({ ...stash, names: lostFiles, isStaged: savedTree !== undefined });
   };
-  await keepMissing(files);
+  await stashLostVersions(files);
   const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
   const staged = await parseFileVersions(stagedChanges);
-  const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
-  await keepMissing(await filterFiles(staged, isOther), stagedTree);
+  const differs = (name: string, version: string) => files.has(name) && files.get(name) !== version;
+  await stashLostVersions(await filterFiles(staged, differs), stagedTree);
   try {
     await updateIndexFromFolder(git, worktree, names);
     // Unlike `git reset --hard`, this refuses to overwrite changed files.
     await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {
     await git(['read-tree', '--reset', stagedTree]).catch(() => {});
-    for (const { discard: takeBack } of kept) await takeBack().catch(() => {});
+    for (const { discard } of backups) await discard().catch(() => {});
     throw error;
   }
-  return kept;
+  return backups;
 }

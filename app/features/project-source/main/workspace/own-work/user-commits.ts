@@ -75,18 +75,19 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
 /** Recognizes amended and rebased commits by their author and time. */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
   const { entries, made } = await readReflogsOfChatBranches(checkout);
-  const authors = new Set(made.map(({ author }) => author));
+  const chatAuthors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
-  const initialOfUser = before.filter(({ id }) => !idsMadeByChats.has(id));
-  const userAuthors = new Set(initialOfUser.map(({ author }) => author));
+  const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
+  const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
   // Commits older than the reflog are attributed to the chat, because git deletes old entries.
-  const oldest = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
-  const isComplete = !first || oldest?.text === '';
-  const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
+  const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
+  // The entry that git writes when it creates the worktree has no text.
+  const isComplete = !first || oldestEntry?.text === '';
+  const unknownUntil = isComplete ? 0 : (oldestEntry?.time ?? Number.POSITIVE_INFINITY);
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
   const isOwn = (commit: UnsentCommit) =>
     !idsMadeByChats.has(commit.id) &&
-    (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
+    (isInitial(commit) || !(chatAuthors.has(commit.author) || commit.time <= unknownUntil));
   const isOfChat = new Set(getIds(entries.filter(({ text }) => CREATES_COMMIT.test(text))));
   return { isOwn, isInitial, made, isOfChat };
 }
@@ -111,11 +112,11 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
-  const mayBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
+  const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
   const findRef = (...patterns: string[]) =>
     runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
   const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
-  const isHostEmpty = mayBeEmpty && !(refs.length > 0 && (await findRef(...refs)));
+  const isHostEmpty = mayHostBeEmpty && !(refs.length > 0 && (await findRef(...refs)));
   // If the git host has no part of the project yet, a push also includes the main branch.
   const main = isHostEmpty ? splitLines(await findRef('refs/heads/main', 'refs/heads/master')) : [];
   const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
@@ -140,13 +141,14 @@ async function findRemoved(
   { isOwn, isOfChat }: Awaited<ReturnType<typeof createCommitChecks>>,
 ) {
   const originalIds = new Set(getIds(before));
-  const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
+  // If a chat rebases or amends a commit, the ID changes, but `author`, which includes the time, stays the same.
+  const originalIdsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
   const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
   const getOriginalId = ({ id, author }: UnsentCommit) =>
-    isChangedByChat(id) ? (idsByAuthor.get(author) ?? id) : id;
-  const selectMissing = async (some: readonly UnsentCommit[], ref: string) => {
-    const missingIds = new Set(await findMissing(checkout, getIds(some), ref));
-    const missing = some.filter(({ id }) => missingIds.has(id));
+    isChangedByChat(id) ? (originalIdsByAuthor.get(author) ?? id) : id;
+  const selectMissing = async (candidates: readonly UnsentCommit[], ref: string) => {
+    const missingIds = new Set(await findMissing(checkout, getIds(candidates), ref));
+    const missing = candidates.filter(({ id }) => missingIds.has(id));
     const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
     return missing.filter((commit) => originals.has(getOriginalId(commit)));
   };
@@ -177,10 +179,8 @@ export async function findUnpushedUserCommits(
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
-  const host = await findRemotesAndBaseBranches(
-    checkout,
-    usesConfiguredRemote ? nothing.branch : '',
-  );
+  const branchToPush = usesConfiguredRemote ? nothing.branch : '';
+  const host = await findRemotesAndBaseBranches(checkout, branchToPush);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;

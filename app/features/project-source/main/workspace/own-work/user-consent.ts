@@ -44,23 +44,24 @@ const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
 async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, staged?: string[]) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
-  const own = await findFilesWithUserChanges(checkout);
-  if (own.size === 0 || !(await isSent(checkout))) return nothing;
+  const userFiles = await findFilesWithUserChanges(checkout);
+  if (userFiles.size === 0 || !(await isSent(checkout))) return nothing;
   const agreed = await readFilesUserAgreedToCommit(checkout);
   const secrets = await listNewEnvFiles(checkout);
-  const isOpen = (name: string, { origin }: UserFile) =>
+  const isUndecided = (name: string, { origin }: UserFile) =>
     !agreed.has(origin) && !secrets.has(decodeGitPath(name));
-  const open = await filterFiles(own, isOpen);
-  if (open.size === 0) return nothing;
-  const keys = await readFilesNeverToCommit(checkout);
+  const undecidedFiles = await filterFiles(userFiles, isUndecided);
+  if (undecidedFiles.size === 0) return nothing;
+  const leftOutKeys = await readFilesNeverToCommit(checkout);
   const isOnHost = await createCheckWhetherFileWasPushed(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
-    !file.isReworked && keys.has(getLeftOutKey(file));
-  const leftOut = await filterFiles(open, isLeftOut);
+    !file.isReworked && leftOutKeys.has(getLeftOutKey(file));
+  const leftOut = await filterFiles(undecidedFiles, isLeftOut);
   const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
-  const asked = await filterFiles(open, isUnknown);
+  const asked = await filterFiles(undecidedFiles, isUnknown);
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
+  // Also asks about left-out files that the others need: the other half of a renaming, or `.gitmodules`.
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
@@ -89,23 +90,21 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
-async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
-  const files = new Map([...always, ...others]);
+/** Removes the user's files from a chat's worktree, so that they aren't committed. Returns a message for the user. */
+async function leaveOut(checkout: string, neverCommitted: OwnFiles, others: OwnFiles = new Map()) {
+  const files = new Map([...neverCommitted, ...others]);
   if (files.size === 0) return null;
-  const kept = await removeUserChangesFromWorktree(checkout, files);
-  const originalNames = Array.from(
-    files.values(),
-    ({ origin }) => splitFileNameAndVersion(origin)[0],
-  );
-  await recordFilesRemovedFromWorktree(checkout, originalNames);
-  const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
+  const backups = await removeUserChangesFromWorktree(checkout, files);
+  const originNames = [...files.values()].map(({ origin }) => splitFileNameAndVersion(origin)[0]);
+  await recordFilesRemovedFromWorktree(checkout, originNames);
+  const sentences = backups.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
     return `Vostrel removed your ${isStaged ? 'staged' : 'uncommitted'} changes to ${formatNames(names)} from this chat. To see them, run ${formatCommandLine(['git', ...command])}`;
   });
-  const alwaysLeftOut = `As you chose earlier, Vostrel did not commit ${formatNames([...always.keys()])}.`;
-  return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
+  const alwaysLeftOut = `As you chose earlier, Vostrel did not commit ${formatNames([...neverCommitted.keys()])}.`;
+  return [...(neverCommitted.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
@@ -118,10 +117,8 @@ export async function removeFilesExcludedFromCommits(
   isSentToExternalHost: IsSentToExternalHost,
   stagedFileNames?: string[],
 ): Promise<string | null> {
-  return leaveOut(
-    worktree,
-    (await findUnsettled(worktree, isSentToExternalHost, stagedFileNames)).leftOut,
-  );
+  const { leftOut } = await findUnsettled(worktree, isSentToExternalHost, stagedFileNames);
+  return leaveOut(worktree, leftOut);
 }
 
 interface ConsentOptions {
@@ -146,7 +143,7 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
   await saveFilesNeverToCommit(checkout, leftOutKeys);
 }
 
-/** The caller must hold the checkout's lock. */
+/** Returns a question if the user hasn't decided about all their files. The caller must hold the checkout's lock. */
 export async function applyUserFilesDecisionOrAsk(
   checkout: string,
   userDecision: UserFilesDecision | undefined,
@@ -199,14 +196,15 @@ export async function findUserCommitsNeedingPushConsent(
   const hasFiles = userCommits.commits.some(({ files }) => files);
   const isOnHost = hasFiles ? await createCheckWhetherFileWasPushed(checkout) : undefined;
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
-  const unasked = userCommits.commits.flatMap((commit) => {
+  const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
+    // Only commits that a chat has created have `files`. The user's own commits must be approved as a whole.
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
-    const own = { ...commit, ...(files && { files }) };
-    return [{ ...own, subject: describeCommit(own) }];
+    const commitToConfirm = { ...commit, ...(files && { files }) };
+    return [{ ...commitToConfirm, subject: describeCommit(commitToConfirm) }];
   });
-  const commits = unasked.length > 0 && (await isSentToExternalHost(checkout)) ? unasked : [];
+  const commits = unapproved.length > 0 && (await isSentToExternalHost(checkout)) ? unapproved : [];
   const wasAsked = commits.every(({ id }) => namedCommits.has(id));
   for (const { id } of commits) namedCommits.add(id);
   return { ...userCommits, commits, wasAsked };
@@ -218,6 +216,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
+  // `lastRemoved` is set if a rebase can remove these commits without losing any of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
@@ -247,17 +246,18 @@ export async function checkConsentToPushUserCommits(
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
   const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
+  // Only commits that the agent has created have `files`, which are the user's own files in them.
   if (commits.every(({ files }) => files)) {
     const message = `Nothing was pushed, because the agent has committed your own files: ${subjects}. To leave these files out, ask the agent to remove them from its commits.`;
     return createIpcFailure(message, 'OWN_COMMITS');
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
-  const whose = branch ? `your ${branch}` : 'your own work';
-  const has = isHostEmpty
-    ? `${host} has no commits of this project yet, so this would also push ${whose}, with ${count}`
+  const pushedWork = branch ? `your ${branch}` : 'your own work';
+  const chatIntroduction = isHostEmpty
+    ? `${host} has no commits of this project yet, so this would also push ${pushedWork}, with ${count}`
     : `This chat's branch has ${count} that you haven't pushed to ${host} yet`;
   const introduction = isChatWorktree(checkout)
-    ? has
+    ? chatIntroduction
     : `Your branch ${branch} has ${count} not yet pushed to ${host}`;
   return createIpcFailure(`${introduction}: ${subjects}. Nothing was pushed.`, 'OWN_COMMITS');
 }

@@ -112,7 +112,7 @@ function* selectOwnFiles(
   return own;
 }
 
-/** Recognizes the commits by their authors, because rebased commits have other IDs. */
+/** Finds the user's files that other chats have committed without consent. Recognizes commits by author and time. */
 async function findFilesOfOtherChats(
   worktree: string,
   commits: readonly CommitWithAuthor[],
@@ -151,25 +151,26 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
-/** Finds the files of a chat that contain the user's own changes. */
+/** Finds files with the user's own changes, according to the records of the chat whose worktree is `recordOwner`. */
 async function findOwn(
   worktree: string,
-  listFiles: (carried: CopiedChanges) => Promise<readonly ChatFile[]>,
+  listFiles: (copiedChanges: CopiedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
-  const { versions, added } = carried;
+  const copiedChanges = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
+  const { versions, added } = copiedChanges;
+  // Changes from the user's commits that the chat has undone, for example with `git reset --soft`.
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
-  const files = await listFiles(carried);
+  const files = await listFiles(copiedChanges);
   const contents = new Set(Array.from(versions.values(), getContentId));
   const mayBeOwn = ({ name, version }: ChatFile) =>
     versions.has(name) || contents.has(getContentId(version));
   if (undoneChanges.length === 0 && !files.some(mayBeOwn)) return [];
-  const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
-  const list = ['ls-tree', '-r', '-z', '--full-tree', first];
-  const committed = first
+  const startCommit = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
+  const list = ['ls-tree', '-r', '-z', '--full-tree', startCommit];
+  const committed = startCommit
     ? await readPathsFromGitOutput(worktree, ...list).catch(returnOnGitError([]))
     : [];
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
@@ -179,9 +180,10 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
+  // Finds the versions in which all changed lines are the user's, even if the chat has kept only some of them.
   const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
-    selectOwnFiles(files, carried, committed, undoneChanges, ownContents),
+    selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
   );
 }
 
@@ -205,20 +207,20 @@ export async function findFilesWithUserChanges(
   worktree: string,
 ): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
-  const own = await findOwn(worktree, async (carried) => {
+  const userFiles = await findOwn(worktree, async (copiedChanges) => {
     const entries = await readPathsFromGitOutput(worktree, '--no-optional-locks', ...STATUS);
-    const files = await runWithoutBlockingEventLoop(parseStatus(entries, carried));
+    const files = await runWithoutBlockingEventLoop(parseStatus(entries, copiedChanges));
     const versions = await readVersionsOfUncommittedFiles(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
-  for (const file of own) {
+  for (const file of userFiles) {
     // A submodule's version doesn't show whether it has uncommitted changes.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
   }
-  return new Map(own.map((file) => [file.name, file]));
+  return new Map(userFiles.map((file) => [file.name, file]));
 }
 
 /** Finds the user's own uncommitted files that the chat has neither changed nor moved. */
@@ -227,12 +229,8 @@ export const findUserFilesUnchangedByChat = async (worktree: string) =>
 
 /** Lists the staged files. */
 export async function listStagedFiles(worktree: string): Promise<string[]> {
-  const entries = await readPathsFromGitOutput(
-    worktree,
-    ...STATUS,
-    '-uno',
-    '--ignore-submodules=dirty',
-  );
+  const status = [...STATUS, '-uno', '--ignore-submodules=dirty'];
+  const entries = await readPathsFromGitOutput(worktree, ...status);
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
@@ -283,10 +281,12 @@ export async function createCheckWhetherFileWasPushed(
   ]);
   const commits = await listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listCommitChanges(chatWorktree, commits);
-  const [keys, newest] = await runWithoutBlockingEventLoop(indexChanges(changes));
+  const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
-    const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
+    // The newest pushed version of the file has other content.
+    const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
+    // A file also counts as pushed if only its original version was pushed.
     return keys.has(getKey(name, version)) || keys.has(getKey(...splitFileNameAndVersion(origin)));
   };
 }

@@ -63,6 +63,7 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
   ).catch(returnOnGitError(''));
   if (!topLevelFolder) return listed;
   const requestedCheckout = getCheckoutRoot(folder);
+  // Git knows the folder only if `core.worktree` is set, so also tries the checkout from which this was requested.
   const candidates = [topLevelFolder, requestedCheckout];
   if (isChatWorktree(requestedCheckout)) {
     candidates.push(getProjectFolderOfWorktree(requestedCheckout));
@@ -177,6 +178,7 @@ async function switchToNewBranch(
     throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
   }
   const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + currentBranch;
+  // `start` is passed twice: for the check of uncommitted work, and as an argument of `git switch`.
   await switchTo(folder, start, '--no-track', '-c', name, start);
 }
 

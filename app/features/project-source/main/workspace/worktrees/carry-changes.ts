@@ -162,10 +162,11 @@ const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
  */
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
-  const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
-  // If `core.worktree` stays set, all worktrees of the submodule use the same folder.
+  // If `core.worktree` stays set, all worktrees of the submodule use the same folder. `--work-tree=.` keeps git from
+  // failing if the setting names a missing folder.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
+  const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
   try {
     await run('git', add, source);
   } catch (error) {

@@ -24,9 +24,9 @@ export function rememberLeftCheckout({
   const { repo_root, resolved_project_path: path, base_branch } = git;
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
-  const isOfCheckout = (item: ConversationWorktreeItem) =>
+  const hasSameBranch = (item: ConversationWorktreeItem) =>
     item.repo_root === repo_root && item.branch === branch;
-  const existingItems = items.filter(isOfCheckout);
+  const existingItems = items.filter(hasSameBranch);
   if (existingItems.length === 0) {
     const newItem: ConversationWorktreeItem = {
       id: `wt_${randomBytes(12).toString('hex')}`,
@@ -41,13 +41,16 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
+  // An item without a pull request may be about another checkout if its folder differs.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(
     (item) => item.pull_request && !isSamePullRequest(item.pull_request, pull_request),
   );
   if (hasOtherPullRequest) throw new Error('The current checkout has conflicting PR history.');
-  const updatedItems = items.map((item) => (isOfCheckout(item) ? { ...item, pull_request } : item));
+  const updatedItems = items.map((item) =>
+    hasSameBranch(item) ? { ...item, pull_request } : item,
+  );
   return { selected_id: null, items: updatedItems };
 }
 

@@ -84,6 +84,7 @@ export async function findCheckout(
     folder === target
       ? foldersOfRepository
       : await findCheckoutRootAndGitFolders(target).catch(returnOnGitError(null));
+  // A path inside a checkout may still belong to another repository, such as a submodule.
   const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
   if (!isInside || foldersOfTarget?.common !== foldersOfRepository.common) throw otherRepository();
 
@@ -91,6 +92,7 @@ export async function findCheckout(
   if (!checkout) throw new Error('The path is not a worktree registered by Git.');
   const [mainCheckout, ...linkedWorktrees] = checkouts;
   const linkedPaths = linkedWorktrees.map((listed) => listed.path);
+  // The `.git` file of a folder may name the git folder of another checkout.
   if (!(await belongsToCheckout(foldersOfTarget, linkedPaths))) {
     throw new Error('Git directory does not belong to this checkout.');
   }

@@ -43,32 +43,33 @@ interface Reading {
 /** The reads in progress, by a hash of the files' names, sizes and modification times. */
 const readings = new Map<string, Reading>();
 
-/** Returns null if a file was changed while it was being copied. */
+/** Reads the versions of files that are being copied. Returns null if one of them was changed in the meantime. */
 export async function readFileVersionsDuringCopy(
   sourceCheckout: string,
   fileNames: readonly string[],
   { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,
 ): Promise<FileVersions | null> {
-  const readCurrentState = () =>
+  const hashCurrentState = () =>
     runWithoutBlockingEventLoop(
       readState(sourceCheckout, fileNames, { commit, omittedFiles }),
     ).catch(() => null);
-  const state = await readCurrentState();
-  if (!state) return null;
-  const reading = readings.get(state) ?? {
+  const stateHash = await hashCurrentState();
+  if (!stateHash) return null;
+  // Chats that copy the same files at the same time share one reading. The last of them removes it.
+  const reading = readings.get(stateHash) ?? {
     versions: readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit }).catch(
       () => null,
     ),
     waitingChats: 0,
   };
-  readings.set(state, reading);
+  readings.set(stateHash, reading);
   reading.waitingChats += 1;
   try {
     await whenCopied;
     const versions = await reading.versions;
-    return (await readCurrentState()) === state ? versions : null;
+    return (await hashCurrentState()) === stateHash ? versions : null;
   } finally {
     reading.waitingChats -= 1;
-    if (reading.waitingChats === 0) readings.delete(state);
+    if (reading.waitingChats === 0) readings.delete(stateHash);
   }
 }

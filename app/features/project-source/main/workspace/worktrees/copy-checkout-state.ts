@@ -165,14 +165,14 @@ async function copyState(
   };
   // Checks out the commit and reads the uncommitted changes at the same time, because both take long in a large
   // project.
-  const [failure] = await Promise.all([
+  const [copyError] = await Promise.all([
     copyChanges().then(
       () => undefined,
       (error: Error) => error,
     ),
     checkout,
   ]);
-  return failure;
+  return copyError;
 }
 
 /**
@@ -191,9 +191,10 @@ export async function copyCheckoutState(
     // Deletes the records of an earlier worktree with the same path.
     await deleteChatRecords(worktree);
     const state = await (isFirstAttempt ? initialState : readCheckoutState(sourceCheckout));
-    const failure = await copyState(sourceCheckout, worktree, state);
+    const copyError = await copyState(sourceCheckout, worktree, state);
+    // If git has changed the checkout in the meantime, ignores an error and tries again.
     if (await isUnchanged(sourceCheckout, state)) {
-      if (failure) throw failure;
+      if (copyError) throw copyError;
       return state.head;
     }
   }

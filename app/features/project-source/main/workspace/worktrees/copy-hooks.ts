@@ -26,12 +26,14 @@ export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const hooksSetting = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
-  const folder = normalize(hooksSetting?.value || '.');
-  const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
+  const hooksFolder = normalize(hooksSetting?.value || '.');
+  // Only hooks inside the project folder can be missing in a new worktree.
+  const isInside = !isAbsolute(hooksFolder) && hooksFolder !== '.' && !hooksFolder.startsWith('..');
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {
-    folder: isInside ? folder : null,
+    folder: isInside ? hooksFolder : null,
     mayFollowCheckout:
+      // These settings can make git run hooks from other places.
       settings.some(({ key }) => LEADS_TO_HOOKS.test(key)) ||
       existsSync(join(common, 'hooks/post-checkout')),
   };

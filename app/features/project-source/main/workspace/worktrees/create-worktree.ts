@@ -224,12 +224,13 @@ async function addForBranch(
   branch: string,
 ): Promise<void> {
   const worktrees = await listWorktrees(folder);
-  const previous = worktrees.find((listed) => listed.branch === branch);
+  const previousWorktree = worktrees.find((listed) => listed.branch === branch);
+  // The caller uses `made` to remove the worktree if a later step fails.
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
-  if (previous && findReasonCheckoutIsUnusable(previous.path, true)) {
-    await moveChatRecords(previous.path, made.path);
-    await pruneLostWorktree(folder, previous.path);
+  if (previousWorktree && findReasonCheckoutIsUnusable(previousWorktree.path, true)) {
+    await moveChatRecords(previousWorktree.path, made.path);
+    await pruneLostWorktree(folder, previousWorktree.path);
   }
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
@@ -423,6 +424,7 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
+  // Runs while the files are added. `finally` waits for it, because the caller deletes the branch after an error.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);

@@ -21,6 +21,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
 
   const restoreStagedFiles = await saveStagedFilesToRestoreLater(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
+  // A backup stages files in a repository of its own. Here, the project's repository is used for everything.
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProjectFiles(staging, null).finally(() =>
     rm(workFolder, { recursive: true, force: true }),
@@ -35,6 +36,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');
   const existingBranch = await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
+  // If there are no other branches, records that Vostrel has made the project's first commit.
   if (!existingBranch) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');
 }

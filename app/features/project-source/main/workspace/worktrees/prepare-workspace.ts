@@ -89,15 +89,17 @@ export async function prepareExecutionWorkspace(
   { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
   services: WorktreeServices,
 ): Promise<PreparedWorkspace> {
+  const allowNonGit = !worktree && !expectedGit;
   const project = validateRegisteredProject(
     projectPath,
     services.isProjectRootRegistered,
-    !worktree && !expectedGit,
+    allowNonGit,
   );
   if (!project.success) return project;
   const folder = project.resolved;
   if (worktree && !expectedGit) return prepareWorktree(folder, worktree, services);
   return withProjectGitLock(folder, async () => {
+    // The conversation already has a folder. Checks that it is still in the expected state.
     if (expectedGit) return confirmWorkspace(folder, expectedGit, services);
     if (!hasGitEntry(folder)) return { success: true, git: null };
     await ensureSafeCheckout(folder);

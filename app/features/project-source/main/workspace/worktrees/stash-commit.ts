@@ -38,6 +38,7 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
+    // An earlier backup contains the same files, so its commit is reused. `discard` must not delete it.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }
