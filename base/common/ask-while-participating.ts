@@ -12,8 +12,8 @@ export async function askUnlessParticipantLeavesChat<Answer>(
 ): Promise<Answer> {
   const leaveController = new AbortController();
   const cancelAfterLeaving = async () => {
-    const isTakingPart = await isStillInChat().catch(() => true);
-    if (isTakingPart) return;
+    const isInChat = await isStillInChat().catch(() => true);
+    if (isInChat) return;
     leaveController.abort(new Error('The collaborator who requested this has left the chat.'));
   };
   const timer = setInterval(cancelAfterLeaving, CHECK_INTERVAL_MS);

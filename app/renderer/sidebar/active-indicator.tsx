@@ -1,9 +1,13 @@
 import { useLayoutEffect, useRef } from 'react';
 
-const HALF_HEIGHT = 8;
+const HALF_MARKER_HEIGHT = 8;
 const ACTIVE_ROW = '[data-conversation-id] > .u-nav-row.is-active';
 const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
 
+/**
+ * Returns the vertical position at which the marker is centered on the open chat's row. Returns null if this row isn't
+ * visible.
+ */
 export function getActiveRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);
   const item = row?.parentElement;
@@ -24,7 +28,7 @@ export function getActiveRowOffset(container: HTMLElement): number | null {
     }
     parent = parent.parentElement;
   }
-  return top + height / 2 - bounds.top - HALF_HEIGHT;
+  return top + height / 2 - bounds.top - HALF_MARKER_HEIGHT;
 }
 
 /** A marker at the sidebar's edge that moves to the row of the open chat. */

@@ -11,7 +11,10 @@ export function emptyWorkspaceState({
   return isLoading || projectsLoadFailed ? null : projects.length === 0;
 }
 
-/** Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. */
+/**
+ * Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. `onProjectsChange` receives
+ * null while the projects are unknown. If they can't be loaded, `onProjectsUnreadable` receives `retryLoading`.
+ */
 export function useReportProjectListChanges(
   sidebarState: SidebarState,
   isAddingProject: boolean,

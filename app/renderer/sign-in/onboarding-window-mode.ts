@@ -21,6 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
+      // Waits, because another of these pages may be shown right after this one.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

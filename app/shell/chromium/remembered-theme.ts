@@ -15,6 +15,7 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
+    // Also saves whether the desktop is dark, because the next start needs a theme before the desktop has reported it.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;

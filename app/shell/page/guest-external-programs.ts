@@ -11,6 +11,7 @@ export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () =>
     if (originalPolicy === POLICY) onBlockedAttempt();
   });
   if (document.documentElement) return;
+  // The document is still empty, so the element with the policy needs a temporary root and head.
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
   policy.setAttribute('http-equiv', 'Content-Security-Policy');

@@ -24,7 +24,7 @@ export async function getKeyFromKeyring({
   createKey,
 }: KeyringRequest): Promise<Buffer | null> {
   const keyring = await import('@napi-rs/keyring');
-  const open = () => {
+  const openEntry = () => {
     try {
       // This constructor blocks the main thread if it has to start the system's key store.
       return new keyring.AsyncEntry(SERVICE, ACCOUNT, OPTIONS);
@@ -41,8 +41,9 @@ export async function getKeyFromKeyring({
   } catch (error) {
     searchError = error;
   }
-  const entry = open();
+  const entry = openEntry();
   if (!entry) return null;
+  // The search can fail because the key store is locked. `getPassword` may then ask the user to unlock it.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

@@ -163,7 +163,7 @@ function replaceOrAddTab<Project extends TabProject>(
 
 /**
  * Adds a tab for the project `target`, unless it already has a tab. Also stores the open chat in the current project's
- * tab, which stays active.
+ * tab, which stays active. If no project is open, activates the tab of `target`.
  */
 export function ensureProjectTab<Project extends TabProject>(
   tabs: Tabs<Project>,

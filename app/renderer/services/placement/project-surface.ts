@@ -47,6 +47,7 @@ export function resolveProjectSurface(facts: SurfaceFacts): ProjectSurface {
   if (status === 'project' && (current.projectPath || current.remoteConversationId)) {
     return { ...current, hasProjectSurface: true, canUseProjectSurfaceActions: true };
   }
+  // The project is known, but not where its files are.
   if (status === 'unresolved') {
     if (!previous?.projectPath) {
       return { conversationId, projectId, projectName, scopeKey, status, ...HIDDEN };

@@ -20,10 +20,11 @@ export function getDefaultsForNewCodexSubscription(
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
   const isConnected = isCodexSubscriptionConnected(readiness);
-  const isNew = !isPersisted || wasConnected === false;
+  const canReplaceAgent = !isPersisted || wasConnected === false;
   const isAlreadyDefault = preferences.default_coding_agent === 'codex';
-  if (!isConnected || !isNew || isAlreadyDefault) return null;
+  if (!isConnected || !canReplaceAgent || isAlreadyDefault) return null;
   return {
+    // Saves the current model as well, so that it remains the default.
     default_model_selection: preferences.default_model_selection,
     default_coding_agent: 'codex',
   };
@@ -44,6 +45,10 @@ export function shouldDefaultToIncludedCredits(
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
+/**
+ * Returns the settings that make the included credits the default. If any of these credits are left, also selects a
+ * chat model that they can pay for.
+ */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,

@@ -15,12 +15,13 @@ export function useMakeCodexDefaultWhenConnected(
   preferences: UserPreferencesState,
 ): void {
   const lastSeen = useRef<CredentialReadiness | null>(null);
+  // Runs after each rendering, but handles each `credentialReadiness` only once, after the preferences were loaded.
   useEffect(() => {
-    const before = lastSeen.current;
-    if (!credentialReadiness || credentialReadiness === before || preferences.isUsingFallback)
-      return;
+    const previousReadiness = lastSeen.current;
+    const isNew = credentialReadiness !== previousReadiness;
+    if (!credentialReadiness || !isNew || preferences.isUsingFallback) return;
     lastSeen.current = credentialReadiness;
-    const wasConnected = before && isCodexSubscriptionConnected(before);
+    const wasConnected = previousReadiness && isCodexSubscriptionConnected(previousReadiness);
     const changes = getDefaultsForNewCodexSubscription(
       credentialReadiness,
       preferences,

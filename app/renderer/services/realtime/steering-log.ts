@@ -29,6 +29,10 @@ export function logSteeringLifecycle(step: SteeringStage): void {
   });
 }
 
+/**
+ * Logs how long the window took to check or to apply a chat's new state. States in which the agent is still working
+ * aren't logged.
+ */
 export function logProjectionApplication(
   stage: 'realtime_receipt' | 'reducer_application',
   { control }: Pick<ActorProjection, 'control'>,

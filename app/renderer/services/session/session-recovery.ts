@@ -77,8 +77,9 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
       return markSessionUnknown('[auth] desktop session bootstrap unavailable', error);
     }
   }
-  const fresh = takeHashAccessToken();
-  if (fresh) return beginSession(fresh.accessToken, fresh.expiresIn);
+  // In an ordinary browser, the URL contains a token directly after the sign-in. Later, the last session is renewed.
+  const tokenFromUrl = takeHashAccessToken();
+  if (tokenFromUrl) return beginSession(tokenFromUrl.accessToken, tokenFromUrl.expiresIn);
   try {
     const token = await authSession.refresh();
     return token ? await loadUser() : null;

@@ -60,13 +60,14 @@ export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): Sign
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
   const canRetry = isUnavailable && !busy;
+  // An account that was connected stays visible, even if its status can't be refreshed.
   if (canRetry && !status.connected) {
     return { detail: UNAVAILABLE, error, action: 'Retry', isBusy: false };
   }
-  const isKnown = state.status !== null || busy !== null;
-  const accountAction = isKnown ? getAction(state) : undefined;
+  const isChecking = state.status === null && busy === null;
+  const accountAction = isChecking ? undefined : getAction(state);
   return {
-    detail: isKnown ? chatGptText(status) : 'Checking connection status…',
+    detail: isChecking ? 'Checking connection status…' : chatGptText(status),
     note: canRetry ? UNAVAILABLE : undefined,
     error: error ?? status.connectionError ?? null,
     remedy: status.connectionError && 'Connect paid plan',

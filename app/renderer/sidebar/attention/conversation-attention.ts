@@ -31,6 +31,10 @@ const QUESTION_SLOTS = ['permission', 'input'];
 export const attentionSlotKey = (conversationId: string, { key }: ChatAttentionMarker): string =>
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
+/**
+ * Returns the marker for the result of a chat's latest prompt, or null while the agent is working. Each result has its
+ * own `key`, so that a result that the user has already seen isn't marked again.
+ */
 export function conversationResultAttention({
   control,
   commands,

@@ -3,6 +3,10 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 /** Matches the requests that load the sidebar's projects and chats. */
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
+/**
+ * Sends a request, and determines whether the answer is a saved copy because the service didn't respond. Ignores copies
+ * for paths that don't match `pathPattern`, because other requests can run at the same time.
+ */
 export async function detectOfflineCopy<Answer>(
   pathPattern: RegExp,
   request: () => Promise<Answer>,

@@ -12,9 +12,11 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
+    /** Waits for a run that begins after this call, because a current run may have read old data. */
     fresh(): Promise<void> {
-      if (!nextRun && !running) return start();
-      nextRun ??= (running ?? Promise.resolve()).then(start, start);
+      if (nextRun) return nextRun;
+      if (!running) return start();
+      nextRun = running.then(start, start);
       return nextRun;
     },
 

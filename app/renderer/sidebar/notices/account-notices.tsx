@@ -8,6 +8,7 @@ import { useUsageLimitNotice } from './use-low-usage-notice';
 
 /** The notices about the account's plan, usage, invitations and AI providers. */
 export function AccountNotices({ userId, nudges }: { userId: string; nudges: AccountNudges }) {
+  // The invitation banner is always rendered, and reports whether there are any invitations.
   const [hasInvitation, setHasInvitation] = useState(false);
   const { lowUsageNotice, dismissLowUsage } = useUsageLimitNotice(userId, nudges.lowUsageNotice);
   const { freePlanWelcome, lowUsageActions } = nudges;

@@ -72,16 +72,17 @@ export function getChatRowText(
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
   const firstPrompt = toPlainText(promptPreview);
   const prompt = firstPrompt || toPlainText(lastPrompt);
+  // Such a chat shows its prompt instead of a busy state.
   const hasPromptWithoutTitle = !title && Boolean(prompt);
   const showsBusy = isBusy && !hasAttention && !hasPromptWithoutTitle;
   const isGeneratingTitle = !title && showsBusy;
   const defaultTitle = isGeneratingTitle ? 'Generating title...' : 'New chat';
   const shownTitle = title || firstPrompt || defaultTitle;
 
-  const isPromptInTitle = !prompt || isSameText(shownTitle, prompt);
+  const isPromptRedundant = !prompt || isSameText(shownTitle, prompt);
   return {
     title: shownTitle,
-    preview: isPromptInTitle
+    preview: isPromptRedundant
       ? getStatusText(conversation, prompt, state)
       : removeTitle(shownTitle, prompt),
     isGeneratingTitle,

@@ -38,6 +38,7 @@ function MoreButton({
   onClick(): void;
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
+  // Remembers a click while the lists are being loaded or refreshed, and loads more chats afterwards.
   const [isRequested, setIsRequested] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {

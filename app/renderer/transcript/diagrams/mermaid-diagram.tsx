@@ -49,10 +49,12 @@ function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement |
     const request = new AbortController();
     const { signal } = request;
     const draw = async () => {
+      // Null if the diagram is too large or can't be rendered. Its source is shown then.
       const svg = withinDiagramLimits(code) ? await renderDiagram(code, theme, signal) : null;
       const element = container.current;
       if (signal.aborted || !element) return;
       if (svg) storeDiagramSize(code, svg);
+      // The diagram gets at least the height of its source, so that the text below doesn't move up.
       const shownSource = element.querySelector<HTMLElement>('.markdown-code-block');
       const leastHeight = shownSource?.offsetHeight;
       const showDiagram = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
@@ -123,6 +125,7 @@ interface MermaidDiagramProps {
 /** Shows a diagram as a picture that can be enlarged, or its source if the diagram can't be rendered. */
 export function MermaidDiagram({ code, children }: MermaidDiagramProps) {
   const container = useRef<HTMLDivElement>(null);
+  // Null until the diagram has been rendered. If that fails, `diagram.svg` is null.
   const diagram = useDrawnDiagram(code, container);
   // If the diagram was rendered before the last restart, reserves space for it.
   const [reservedSize] = useState(() => (code === null ? undefined : findDiagramSize(code)));

@@ -6,6 +6,8 @@
 const SVG = 'http://www.w3.org/2000/svg';
 const INSET = 14;
 const CORNER = 6;
+/** The distance between the baseline of a text and the bottom of its line. */
+const BASELINE_OFFSET = 5;
 
 type Part = 'status' | 'title' | 'description';
 
@@ -33,6 +35,10 @@ function createStrip(left: number, top: number, width: number, height: number): 
   return path;
 }
 
+/**
+ * Aligns the texts on a card to the left, one below the other. If the card has a status, puts a colored strip behind
+ * the status.
+ */
 function layOutCard(card: Element): void {
   const box = card.querySelector(':scope > rect');
   const label = card.querySelector(':scope > text');
@@ -62,7 +68,7 @@ function layOutCard(card: Element): void {
     if (index === firstBodyLine) lineBottom = bodyTop;
     lineBottom += LINE_HEIGHTS[part];
     line.setAttribute('x', String(left + INSET));
-    line.setAttribute('y', String(lineBottom - 5));
+    line.setAttribute('y', String(lineBottom - BASELINE_OFFSET));
     line.setAttribute('class', `workflow-card__${part}`);
   });
 }

@@ -60,6 +60,7 @@ const oneOf = (choices: readonly string[]) => (value: unknown) => {
   return value;
 };
 
+/** Checks the IDs of a diagram's nodes. Returns a function that checks a reference to one of these nodes. */
 function createIdReader(
   nodes: readonly Fields[],
   isEndAllowed = false,
@@ -71,9 +72,9 @@ function createIdReader(
     assertValid(isEndAllowed || id !== 'end');
     knownIds.add(id);
   }
-  return (value) => {
-    assertValid(typeof value === 'string' && knownIds.has(value));
-    return value;
+  return (reference) => {
+    assertValid(typeof reference === 'string' && knownIds.has(reference));
+    return reference;
   };
 }
 

@@ -52,6 +52,7 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
   const shownCount = useLinesShown(lines.length, end);
+  // Highlights the whole text before and after the change. `places` says where each line is in one of these texts.
   const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
     before: { code: before, words: useCodeTokens(before, language) },

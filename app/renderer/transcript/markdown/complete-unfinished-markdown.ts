@@ -17,6 +17,7 @@ const MOST_OPEN = 6;
 
 /** Returns the missing closing delimiters of an unfinished paragraph, such as `**`. */
 function closingMarks(text: string): string {
+  /** The marks that haven't been closed yet, beginning with the innermost one. */
   const openMarks: string[] = [];
   MARKS.lastIndex = 0;
   for (let match = MARKS.exec(text); match; match = MARKS.exec(text)) {
@@ -39,6 +40,8 @@ function closingMarks(text: string): string {
     const isWithinWord = character === '_' && WORD.test(characterAfter);
     const canClose = /\S/.test(characterBefore) && !isWithinWord;
     const openIndex = openMarks.findIndex((openMark) => openMark.startsWith(character));
+    // Closes the innermost open mark with the same character, and all marks within it. If only a part of the open mark
+    // is closed, as by the `**` in `***bold** italic*`, the rest stays open.
     if (canClose && openIndex >= 0) {
       const openMark = openMarks[openIndex] ?? '';
       openMarks.splice(0, openIndex + 1);
@@ -46,6 +49,7 @@ function closingMarks(text: string): string {
       mark = mark.slice(openMark.length);
     }
 
+    // Unlike `*` and `_`, the marks `**` and `~~` can begin formatting in the middle of a word.
     const canOpenWithinWord = mark.length > 1 && character !== '_';
     const canOpen =
       BEFORE_OPENING.test(characterBefore) || (canOpenWithinWord && /\p{L}/u.test(characterBefore));
@@ -97,6 +101,7 @@ export function completeUnfinishedMarkdown(text: string): string {
   }
   if (isFenced) return text;
 
+  // Hides a table until its second line is complete, because it can't be recognized as a table before.
   const tableStart = findUnfinishedTable(lines.slice(paragraphStart));
   if (tableStart !== null) return lines.slice(0, paragraphStart + tableStart).join('\n');
 
@@ -105,7 +110,9 @@ export function completeUnfinishedMarkdown(text: string): string {
     .map((line) => `${line}\n`)
     .join('');
   const lastBlock = lines.slice(blockStart).join('\n');
+  // Removes characters at the end that may become markdown, such as `-` or `*`.
   const clearText = lastBlock.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
+  // Within a table, formatting can't continue in the next cell.
   const lastCell = TABLE_ROW.test(clearText)
     ? clearText.slice(clearText.lastIndexOf('|'))
     : clearText;

@@ -54,6 +54,10 @@ export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): numb
   return lengthOfLinks(textPieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
+/**
+ * Returns how many pieces will have been rendered after the next step. The number of pieces and the length of the text
+ * in a step are limited, so that it doesn't block the window.
+ */
 function countNext(
   pieces: readonly TextPiece[],
   renderedCount: number,

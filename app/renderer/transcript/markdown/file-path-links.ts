@@ -46,14 +46,15 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  const isWhole = path.length === matchedPath.length;
-  if (!position || !isWhole) return { candidate: projectRelativePath, text: path };
+  // If characters after the path were removed, the position doesn't belong to the path.
+  const isShortened = path.length < matchedPath.length;
+  if (!position || isShortened) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');
   const hash = column ? `#L${line}C${column}` : `#L${line}`;
   return { candidate: projectRelativePath + hash, text: path + position };
 }
 
-type ReplaceMention = (mention: PathMention, rest: string) => PhrasingContent[] | false;
+type ReplaceMention = (mention: PathMention, textAfterMention: string) => PhrasingContent[] | false;
 
 /**
  * Calls `replaceMention` for each path that a text mentions. If the function returns nodes, they replace the path. If
@@ -66,7 +67,10 @@ function visitMentions(
 ): void {
   const visit = (match: string, matchedPath: string, position?: string) => {
     const mention = readMention(matchedPath, position, projectPath);
-    return mention !== null && replaceMention(mention, match.slice(mention.text.length));
+    if (mention === null) return false;
+    // The match can contain further characters, such as the dot at the end of a sentence.
+    const textAfterMention = match.slice(mention.text.length);
+    return replaceMention(mention, textAfterMention);
   };
   findAndReplace(
     tree,
@@ -91,11 +95,11 @@ export function findPossibleFilePaths(markdownTree: Root, projectPath?: string):
 export const filePathLinksPlugin =
   (projectPath: string | undefined, existing: ReadonlySet<string>) => () => (tree: Root) => {
     if (existing.size === 0) return;
-    visitMentions(tree, projectPath, ({ candidate: url, text }, rest) => {
+    visitMentions(tree, projectPath, ({ candidate: url, text }, textAfterMention) => {
       if (!existing.has(url)) return false;
       return [
         { type: 'link', url, children: [{ type: 'text', value: text }] },
-        ...(rest ? [{ type: 'text' as const, value: rest }] : []),
+        ...(textAfterMention ? [{ type: 'text' as const, value: textAfterMention }] : []),
       ];
     });
   };

@@ -46,7 +46,7 @@ const isDiagram = (text: string, language: string | null) =>
 
 /** Shows a fenced block as a diagram if it contains one, and otherwise as code. */
 function Fence({ node }: ExtraProps) {
-  const { variant, isGrowing } = useMarkdownOptions();
+  const { variant, isGrowing: isTextGrowing } = useMarkdownOptions();
   const isInGrowingPiece = useContext(GrowingPieceContext);
   const [code] = node?.children ?? [];
   if (code?.type !== 'element') return null;
@@ -63,7 +63,8 @@ function Fence({ node }: ExtraProps) {
   );
   if (!isDiagram(text, language)) return block;
   const source = language === 'diagram' ? workflowDiagramToMermaid(text) : text;
-  return <MermaidDiagram code={isGrowing ? null : source}>{block}</MermaidDiagram>;
+  // Renders the diagram only when the whole text is complete. Until then, shows the code block.
+  return <MermaidDiagram code={isTextGrowing ? null : source}>{block}</MermaidDiagram>;
 }
 
 function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
@@ -108,18 +109,20 @@ function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
   useLayoutEffect(() => {
     if (measured.isWhole || (isGrowing && measured.columns)) return;
     const table = tableRef.current;
-    // Waits until the chat is visible, because tables in a hidden chat have no width.
+    // Tables in a hidden chat have no width. They are measured after a later rendering, when the chat is visible.
     if (!table?.offsetWidth) return;
-    const columns = table.querySelector('colgroup');
-    if (columns) columns.style.display = 'none';
+    // Removes the fixed widths while measuring the widths that the content needs.
+    const fixedWidths = table.querySelector('colgroup');
+    if (fixedWidths) fixedWidths.style.display = 'none';
     setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
-    if (columns) columns.style.display = '';
+    if (fixedWidths) fixedWidths.style.display = '';
     // Forces a reflow with the old widths, so that the change is animated.
-    columns?.getBoundingClientRect();
+    fixedWidths?.getBoundingClientRect();
   });
   return measured.columns;
 }
 
+/** Shows a table, or one part of a long table. All parts of a long table get the same column widths in `columns`. */
 function Table({ children, className, columns }: TableProps) {
   const table = useRef<HTMLTableElement>(null);
   const stableColumns = useStableColumns(table);

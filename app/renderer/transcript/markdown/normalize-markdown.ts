@@ -35,17 +35,18 @@ interface FenceFinder {
 
 /** Creates a finder for fenced code blocks. Its `isFenced` must be called with each line of a text, in order. */
 export function createCodeFenceFinder(): FenceFinder {
-  let open = '';
+  let openingFence = '';
   return {
     isFenced(line) {
-      if (!open) {
-        open = ANY_FENCE.exec(line)?.[1] ?? '';
-        return open !== '';
+      if (!openingFence) {
+        openingFence = ANY_FENCE.exec(line)?.[1] ?? '';
+        return openingFence !== '';
       }
-      if (ANY_FENCE_END.exec(line)?.[1]?.startsWith(open)) open = '';
+      // The closing fence can be longer than the opening one, but not shorter.
+      if (ANY_FENCE_END.exec(line)?.[1]?.startsWith(openingFence)) openingFence = '';
       return true;
     },
-    isOpen: () => open !== '',
+    isOpen: () => openingFence !== '',
   };
 }
 
@@ -156,19 +157,20 @@ export function normalizeMarkdown(text: string, isStructured = hasMarkdownStruct
   const lines = text.split('\n');
   const fences = createCodeFenceFinder();
   const normalized: string[] = [];
-  let unfenced: string[] = [];
-  const endUnfenced = () => {
-    normalized.push(...(isStructured ? unfenced : addStructure(unfenced)));
-    unfenced = [];
+  /** The lines since the last code block. `addStructure` needs them together, because it recognizes whole blocks. */
+  let linesOutsideCode: string[] = [];
+  const addLinesOutsideCode = () => {
+    normalized.push(...(isStructured ? linesOutsideCode : addStructure(linesOutsideCode)));
+    linesOutsideCode = [];
   };
   for (const line of lines) {
     if (fences.isFenced(line)) {
-      endUnfenced();
+      addLinesOutsideCode();
       normalized.push(line);
     } else {
-      unfenced.push(...fenceData(limitDepth(normalizeListItem(line))));
+      linesOutsideCode.push(...fenceData(limitDepth(normalizeListItem(line))));
     }
   }
-  endUnfenced();
+  addLinesOutsideCode();
   return separateBlocks(normalized).join('\n').replace(COPIED_DIAGRAM_ERROR, '');
 }

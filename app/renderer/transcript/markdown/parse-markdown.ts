@@ -43,6 +43,7 @@ function removeLongCode(text: string) {
   let openingLine: number | null = null;
   for (const line of text.split('\n')) {
     const wasOpen = fences.isOpen();
+    // Updates the result of `fences.isOpen`.
     fences.isFenced(line);
     const isOpen = fences.isOpen();
     if (!wasOpen) {
@@ -50,6 +51,7 @@ function removeLongCode(text: string) {
     } else if (!isOpen && openingLine !== null) {
       const code = remainingLines.slice(openingLine).join('\n');
       if (code.length >= LONG_CODE) {
+        // Removes all lines after the opening line.
         remainingLines.length = openingLine;
         codeByLine.set(openingLine, code);
       }

@@ -37,6 +37,7 @@ const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
  * *.js" and `[key](value)`.
  */
 function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
+  // In languages without spaces between words, such as Chinese, markup can directly follow a letter.
   const isUnspaced = IS_UNSPACED.test(raw);
   const isInWord = !isUnspaced && WORD_END.test(textBefore);
   switch (node.type) {
@@ -45,6 +46,7 @@ function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean
     case 'delete': {
       const mark = MARKS[node.type];
       const content = raw.slice(mark.length, -mark.length);
+      // Recognizes patterns for file names, such as `src/*.ts, *.js`, in which the asterisks aren't markup.
       const isAfterSlash = !isUnspaced && textBefore === '/';
       const isPathPattern = isAfterSlash || /^[.,:;/)\]}]/.test(content);
       const hasLineBreak = /\n|\\$/.test(content);
@@ -91,6 +93,10 @@ function markHeading(paragraph: Paragraph, { children }: Parents): void {
   Object.assign(paragraph, { type: 'heading', depth: signs.length });
 }
 
+/**
+ * Parses a prompt. Markup that the composer can't have written becomes plain text, so that it is shown as the user
+ * typed it.
+ */
 function parseComposerMarkdown(source: string): Root {
   const tree = parser.parse(source);
   visit(tree, (node, index, parent) => {

@@ -46,6 +46,10 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
+/**
+ * Returns the links and existing files in one piece of a text, separated by newlines. Also adds them to the registry,
+ * in which all pieces of the text look for links with the same name.
+ */
 export function useNewlineSeparatedLinks(
   pieceIndex: number,
   parsedMarkdown: Root,
@@ -66,10 +70,12 @@ export function useNewlineSeparatedLinks(
   return links;
 }
 
+/** Returns the links whose short name also belongs to another link in the text, together with those other links. */
 export function useAmbiguousLinks(
   newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,
 ): string[] {
+  // Returns a string, because a new array with the same links would make the piece render again.
   const joinedLinks = useMemo(() => {
     const linksWithSameName = newlineSeparatedLinks.split('\n').flatMap((link) => {
       const name = getLinkNameAndTarget(link)?.name ?? '';

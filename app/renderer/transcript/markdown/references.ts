@@ -79,6 +79,10 @@ function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean
   return { targets, notes };
 }
 
+/**
+ * Adds the footnote references in one piece of a text to `counts`. Returns the previous counts of these footnotes, so
+ * that the piece can continue their numbering.
+ */
 function countFootnoteReferences(
   piece: string,
   notes: ReadonlyMap<string, FootnoteDefinition>,
@@ -89,6 +93,7 @@ function countFootnoteReferences(
     const identifier = name.slice(1);
     const isFootnote = name.startsWith('^') && notes.has(identifier);
     if (!isFootnote) continue;
+    // Footnotes are listed in the order in which the text first refers to them.
     const countBefore = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
     if (!countsBefore.has(identifier)) countsBefore.set(identifier, countBefore);
     counts.set(identifier, { ...countBefore, count: countBefore.count + 1 });

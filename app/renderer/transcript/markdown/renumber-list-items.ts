@@ -16,6 +16,7 @@ export function renumberListItems(text: string): string {
   /** The number of the last item, or 0 outside of lists. */
   let lastNumber = 0;
   let isAfterBlank = true;
+  /** Added to the indented lines of an item whose new number has more digits, because they must stay below its text. */
   let addedIndent = '';
 
   const renumberLine = (line: string) => {

@@ -24,6 +24,10 @@ function columnWidths(rows: readonly string[], count: number): string {
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
 }
 
+/**
+ * Splits a table into pieces with a few rows each. A table with many columns isn't split. Returns null if such a table
+ * is very long, or if the lines aren't a table.
+ */
 export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
   if (ruleIndex < 1) return null;
@@ -37,6 +41,7 @@ export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   }
 
   const columns = columnWidths(rows, columnCount);
+  // In markdown, each table needs a header. It stays empty in all pieces after the first one.
   const emptyHeader = `|${' |'.repeat(columnCount)}`;
   const pieces: TextPiece[] = [];
   for (let firstRow = 0; firstRow < rows.length; firstRow += ROWS_PER_PIECE) {

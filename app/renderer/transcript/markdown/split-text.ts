@@ -59,9 +59,12 @@ function splitListItem(lines: readonly string[]): TextPiece[] | null {
   const [indent] = /^ *(?=\S)/m.exec(content) ?? [''];
   const unindentedContent = content.replace(new RegExp(`^ {0,${indent.length}}`, 'gm'), '');
   const isNumbered = /^\d/.test(lines[itemIndex] ?? '');
+  // Indents the content by the width of the item's marker, such as "1. " or "- ".
+  const newIndent = isNumbered ? '   ' : '  ';
   return [
+    // The first line of the item, and any lines above the item.
     { text: `${lines.slice(0, itemIndex + 1).join('\n')}\n` },
-    ...splitInner(unindentedContent, isNumbered ? '   ' : '  '),
+    ...splitInner(unindentedContent, newIndent),
   ];
 }
 

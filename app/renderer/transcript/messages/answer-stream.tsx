@@ -12,6 +12,10 @@ import { useWordReveal } from './use-word-reveal';
 
 const UNFOLDING_MS = 300;
 
+/**
+ * Animates the change in height when an answer has ended and its complete text is rendered. Returns whether to render
+ * the text as incomplete, which is the case until the old height has been measured.
+ */
 function useExpansionAtEnd(
   isStreaming: boolean,
   container: RefObject<HTMLElement | null>,

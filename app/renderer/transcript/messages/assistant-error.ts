@@ -213,13 +213,14 @@ export function assistantErrorFromText(
 ): AssistantErrorInfo | null {
   if (!message) return null;
   const rawMessage = redactSecrets(message.trim());
-  const code = backendCode ? codeFor(backendCode) : undefined;
-  if (code) return { code, rawMessage, ...advice };
+  const knownCode = backendCode ? codeFor(backendCode) : undefined;
+  if (knownCode) return { code: knownCode, rawMessage, ...advice };
   if (message.trimStart().startsWith(UNSUPPORTED_ATTACHMENT)) {
     return { code: 'unsupported_attachment', rawMessage };
   }
-  const answerError = findErrorInAnswer(message);
-  if (answerError || !backendCode) return answerError;
+  // An error that the message itself describes takes precedence over the general codes of `PROVIDER_CODES`.
+  const errorInMessage = findErrorInAnswer(message);
+  if (errorInMessage || !backendCode) return errorInMessage;
   return {
     code: PROVIDER_CODES.get(backendCode) ?? 'other_failure',
     provider: guessProvider(message),

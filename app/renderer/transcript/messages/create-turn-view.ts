@@ -59,10 +59,11 @@ export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boole
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
   const blocks = timelineBlocks ?? [];
   const answer = answerText ? answerTexts(answerText, messageId) : [];
+  // The timeline can also contain the blocks of the answer. They are left out of `progressBlocks`.
   const answerIds = new Set(answer.map(({ blockId }) => blockId));
   const texts = [...plainTexts(row), ...answer];
 
-  const isAwaitingAnswer = (call: ToolCall) =>
+  const needsPermission = (call: ToolCall) =>
     isRunningToolCall(call) && isAwaitingPermission(call.status_text);
   const hasContent = blocks.length > 0 || texts.length > 0;
   const hasSucceeded = !isLive && (status === null || status === 'completed');
@@ -71,7 +72,7 @@ export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boole
   const { code, message, retryable, suggestedAction, resetAt } = turnError;
   return {
     isLive,
-    isAsked: isLive && listToolCalls(blocks).some(isAwaitingAnswer),
+    isAsked: isLive && listToolCalls(blocks).some(needsPermission),
     progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
     texts,
     hasAnswer: answer.length > 0,

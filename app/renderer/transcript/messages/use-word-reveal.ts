@@ -38,8 +38,10 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
       visibleText = prefersReducedMotion()
         ? latestText()
         : revealNextWords(latestText(), visibleText);
+      // If the component is created again, it continues with this text.
       lastRevealed = visibleText;
       setRevealed(visibleText);
+      // Delays other updates of the page, so that they aren't rendered in the same frame.
       delayUpdatesForAnswerText();
     }, TICK_MS);
     return () => clearInterval(timer);

@@ -190,12 +190,14 @@ let latestMarginTop = 0;
 
 /** Returns the distance between the top of the scrolled content and the list. */
 function useMarginTop(list: RefObject<HTMLElement | null>): number {
+  // Begins with the last measured distance, because this list can't be measured before it is rendered.
   const [marginTop, setMarginTop] = useState(latestMarginTop);
   useLayoutEffect(() => {
     const element = list.current;
     const scroller = element?.closest(TRANSCRIPT_SCROLLER);
     if (!element?.parentElement || !scroller) return;
     const measure = () => {
+      // A hidden transcript can't be measured.
       if (scroller.clientHeight === 0) return;
       const top = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
       latestMarginTop = Math.round(top + scroller.scrollTop);

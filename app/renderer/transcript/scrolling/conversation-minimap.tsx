@@ -256,20 +256,21 @@ export function ConversationMinimap({
   scrollState,
   scrollContainerRef,
   onNavigateSection,
-  newest = returnUnchanged,
+  newest: getCurrentRow = returnUnchanged,
 }: ConversationMinimapProps) {
   const { activeSectionId, isLong } = useSyncExternalStore(
     scrollState.subscribe,
     scrollState.getSnapshot,
   );
-  const [readPrompts] = useState(createPromptSelector);
-  const prompts = readPrompts(messages);
+  const [selectPrompts] = useState(createPromptSelector);
+  const prompts = selectPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
-  const latest = useLatest({ messages, newest });
+  const latest = useLatest({ messages, getCurrentRow });
+  // Stays the same function while an answer grows, so that the memoized outline isn't rendered again.
   const describe = useCallback(
     (promptKey: string) => {
-      const { messages: rows, newest: getCurrentRow } = latest();
-      return getAnswerPreview(rows.map(getCurrentRow), promptKey);
+      const current = latest();
+      return getAnswerPreview(current.messages.map(current.getCurrentRow), promptKey);
     },
     [latest],
   );

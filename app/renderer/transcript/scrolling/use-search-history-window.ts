@@ -57,23 +57,24 @@ const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
  * the prompt from the URL.
  */
 function useRouteTarget(conversationId: string | null) {
-  const routeTarget = useRef<string | null>(null);
+  const promptIdInUrl = useRef<string | null>(null);
   useEffect(() => {
     if (!conversationId) return;
     const followRoute = () => {
       const isThisConversation =
         parseAppRoute(currentRoutePath()).conversationId === conversationId;
       const promptId = isThisConversation ? readRoutePromptId(conversationId) : null;
-      const previousPromptId = routeTarget.current;
-      routeTarget.current = promptId;
+      const previousPromptId = promptIdInUrl.current;
+      promptIdInUrl.current = promptId;
 
       const searchTarget = getSearchTarget();
-      const isRequested = (id: string) =>
+      const isSearchTarget = (id: string) =>
         searchTarget?.conversationId === conversationId && searchTarget.messageId === id;
       if (promptId) {
         const isNew = promptId !== previousPromptId;
-        if (isNew || !isRequested(promptId)) setSearchTarget(conversationId, promptId);
-      } else if (previousPromptId && isRequested(previousPromptId)) {
+        if (isNew || !isSearchTarget(promptId)) setSearchTarget(conversationId, promptId);
+      } else if (previousPromptId && isSearchTarget(previousPromptId)) {
+        // The prompt is no longer in the URL, and the user hasn't chosen another search result since.
         setSearchTarget(conversationId, null);
       }
     };
@@ -81,8 +82,8 @@ function useRouteTarget(conversationId: string | null) {
     return subscribeToNavigation(followRoute);
   }, [conversationId]);
   return useCallback(() => {
-    if (!routeTarget.current || !conversationId) return;
-    routeTarget.current = null;
+    if (!promptIdInUrl.current || !conversationId) return;
+    promptIdInUrl.current = null;
     navigateTo(`/chat/${encodeURIComponent(conversationId)}`);
   }, [conversationId]);
 }

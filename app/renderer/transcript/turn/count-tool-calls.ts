@@ -82,17 +82,19 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
 
 const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
+/** Returns the category of a tool call, and what the summary needs in order to count the call. */
 function countCall(call: ToolCall): CountedCall {
   const cached = countedCalls.get(call);
   if (cached) return cached;
   const verb = call.display_verb ?? '';
   const kind = toolVerbCategory(verb);
-  const word = getFirstWord(verb);
-  const count = countFromSummary(LABELS[kind], word, call.summary);
+  const firstWord = getFirstWord(verb);
+  // A call can read several files. Its own summary then contains their number, such as "3 files".
+  const count = countFromSummary(LABELS[kind], firstWord, call.summary);
   const result = {
     kind,
     verb,
-    file: fileOf(call, kind, word),
+    file: fileOf(call, kind, firstWord),
     count,
     agent: findAgentNameInToolLabel(verb),
   };

@@ -44,12 +44,13 @@ export function nestToolCalls(
 
   const roots: ToolCallRowNode[] = [];
   for (const snapshot of visibleCalls) {
-    const childrenOfOuterCall = childrenById.get(snapshot.tool_call_id);
+    // In an inner call, `tool_call_id` is the ID of the outer call, so these are the rows next to it.
+    const innerRows = childrenById.get(snapshot.tool_call_id);
     const isOuterCall = !snapshot.inner_tool_call_id;
-    const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
+    const children = isOuterCall ? (innerRows ?? []) : [];
     const row = { snapshot, children, groups: groupsOf(snapshot) };
     const isNested = !isOuterCall && isNestedToolCall(snapshot);
-    const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
+    const siblings = isNested ? (innerRows ?? roots) : roots;
     siblings.push(row);
   }
   return roots;

@@ -2,6 +2,10 @@ import type { TimelineBlockData } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
 import type { ArtifactOpenOptions } from '../messages/transcript-actions';
 
+/**
+ * Returns the path of a file that the agent has created, and the options for opening it. Missing details are taken from
+ * `metadata`, unless it describes another file.
+ */
 export function getArtifactDetails(
   data: TimelineBlockData,
   metadata: ArtifactMetadata | null,

@@ -50,8 +50,10 @@ export function getToolCallRowState(
   const isRunning = isRunningToolCall(snapshot);
   const nestedRows = [...children, ...groups.flatMap((group) => group.rows)];
   const nestedCalls = collectToolCalls(nestedRows);
+  // If the call itself has failed, its row says so already.
   const hasNestedFailure = status !== 'failed' && countFailedCalls(nestedCalls) > 0;
 
+  // A call that has failed or was stopped shows its own result instead of a summary.
   const canSummarize = status === 'completed' || isRunning;
   if (!isOpen && nestedRows.length > 0 && canSummarize) {
     return { ...summarizeNestedCalls(nestedRows, nestedCalls), hasNestedFailure };
