@@ -65,6 +65,7 @@ function getMessageLines(output: string): string[] {
     return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
   });
 
+  // Drops everything above the last cause that Node.js has printed, because this cause is the original problem.
   const causeIndex = messages.findLastIndex((line) => CAUSE.test(line));
   const relevantMessages = messages
     .slice(Math.max(causeIndex, 0))

@@ -35,9 +35,9 @@ export function* splitLazily(text: string, separator: string): Generator<string>
 /** How long the work may block other tasks before it pauses. All work that is in progress shares this time. */
 const MAX_BLOCKING_MS = 8;
 let runningCount = 0;
-let pauseAt = 0;
-const resetPause = () => {
-  pauseAt = 0;
+let sharedPauseTime = 0;
+const resetSharedPauseTime = () => {
+  sharedPauseTime = 0;
 };
 
 /**
@@ -51,18 +51,20 @@ export async function runWithoutBlockingEventLoop<Result>(
   runningCount += 1;
   try {
     for (;;) {
-      if (pauseAt === 0) {
-        pauseAt = performance.now() + MAX_BLOCKING_MS / runningCount;
-        setTimeout(resetPause);
+      // Sets a new limit for all running work. The timer removes it when other tasks can run again, even if this work
+      // has ended.
+      if (sharedPauseTime === 0) {
+        sharedPauseTime = performance.now() + MAX_BLOCKING_MS / runningCount;
+        setTimeout(resetSharedPauseTime);
       }
-      while (performance.now() < pauseAt) {
+      while (performance.now() < sharedPauseTime) {
         const next = work.next();
         if (next.done) return next.value;
       }
       // Lets the browser or Node.js handle other events before the work continues.
       await new Promise((resolve) => setTimeout(resolve));
       signal?.throwIfAborted();
-      pauseAt = 0;
+      sharedPauseTime = 0;
     }
   } finally {
     runningCount -= 1;

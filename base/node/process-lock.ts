@@ -29,7 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // If the guard folder is old, the process that created it has ended without deleting it.
+    // Removes an old guard folder for the next attempt, because its process has ended without deleting it. The age is
+    // negative if the clock was set back in the meantime.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }

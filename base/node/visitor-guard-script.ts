@@ -121,6 +121,7 @@ function listenOnIpv6(server: Server): void {
     // Ignores the error, because the computer may have no IPv6 address, or another server may already use the port.
     .on('error', () => {})
     .once('listening', () => {
+      // The original server has lost this handle if it was closed before the additional server was listening.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })

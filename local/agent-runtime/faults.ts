@@ -44,6 +44,8 @@ export function createFaultInjector(faultsJson: string | undefined): FaultInject
     if (!fault || fault.times === 0) return await work();
     if (fault.times !== undefined) fault.times--;
     await sleep(fault.late_ms);
+    // With `after`, the call does its work, but its caller gets no result. Tests combine it with `crash`, `hang` or
+    // `fail`, because the work would otherwise run twice.
     if (fault.after) await work();
     if (fault.crash) process.kill(process.pid, 'SIGKILL');
     if (fault.hang) await new Promise(() => {});

@@ -88,6 +88,7 @@ async function findProgramsInSettingsFile(
   seen.add(file);
 
   const readFromFile = async (...options: string[]) => {
+    // Runs git in the root folder, so that it doesn't read the settings of the repository that is being checked.
     const gitArguments = ['config', '--file', file, '--null', ...options];
     const output = await runGit(gitArguments, parse(file).root, { preserveOutput: true });
     return parseGitSettings(output);
@@ -99,6 +100,7 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
+    // Also reports the include setting itself, because a pull could add programs to the included file later.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
@@ -119,8 +121,9 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       encoding: 'latin1',
     });
   // Lists only the object modes first, because listing all paths of a large repository is slow.
-  const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
-  if (!kinds.includes(SUBMODULE)) return [];
+  // If git is too old for `--format`, assumes that there are submodules, and reads the complete list.
+  const objectModes = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
+  if (!objectModes.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));
   return Array.from(index.matchAll(SUBMODULES), ([, path = '']) =>
     join(checkout, Buffer.from(path, 'latin1').toString()),

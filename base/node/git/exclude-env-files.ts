@@ -96,10 +96,11 @@ export async function ignoreEnvFilesNamedInCommand(
   if (added.length === 0) return;
   const root = getCheckoutRoot(checkoutFolder);
   const patterns = added.map((name) => `*${name}`);
+  // Ignore rules have no effect on tracked files, so these aren't reported as left out of commits.
   const trackedFiles = await runGitAndSplitOutputAtNul(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
-  const ignoredNames = added.filter((name) => !trackedNames.has(name));
-  addUnreported(root, ignoredNames);
+  const namesToReport = added.filter((name) => !trackedNames.has(name));
+  addUnreported(root, namesToReport);
 }
 
 /**
@@ -174,8 +175,12 @@ export async function describeFilesExcludedFromCommits(folder: string): Promise<
   const fields = splitAtNul(
     await runGit(gitArguments, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
-  const isOurs = (index: number) => fields[index - 3]?.endsWith('info/exclude');
-  return describeLeftOut(fields.filter((_, index) => index % 4 === 3 && isOurs(index)));
+  // Vostrel adds its own rules to the file `info/exclude`.
+  const isExcludedByVostrel = (pathIndex: number) =>
+    fields[pathIndex - 3]?.endsWith('info/exclude');
+  return describeLeftOut(
+    fields.filter((_, index) => index % 4 === 3 && isExcludedByVostrel(index)),
+  );
 }
 
 function describeLeftOut(paths: readonly string[], advice = HOW_TO_COMMIT): string {

@@ -110,6 +110,8 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await runGitAndSplitOutputAtNul(list, root, { gitPath });
   let hasMoved = false;
+  // Git prints two fields for each change: modes and commits, and then the path. Submodules have the mode 160000, and
+  // the first commit is the one that the project expects.
   for (let index = 0; index < fields.length; index += 2) {
     const [description = '', name = ''] = fields.slice(index, index + 2);
     const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];

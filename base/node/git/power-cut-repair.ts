@@ -42,8 +42,8 @@ export async function findEmptyFiles(...folders: string[]): Promise<string[]> {
  * Deletes empty git objects, and returns whether there were any. If they stayed, git would never write these objects
  * again.
  */
-async function removeEmptyObjects(common: string): Promise<boolean> {
-  const emptyFiles = await findEmptyFiles(join(common, 'objects'));
+async function removeEmptyObjects(commonGitFolder: string): Promise<boolean> {
+  const emptyFiles = await findEmptyFiles(join(commonGitFolder, 'objects'));
   const empty = emptyFiles.filter((path) => LOOSE_OBJECT.test(path));
   await Promise.all(empty.map((path) => rm(path, { force: true })));
   return empty.length > 0;
@@ -61,8 +61,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
  * Returns the project folder's current commit, and a function that checks whether all objects of a commit and its
  * ancestors exist. To save time, the function skips everything that is also part of the project folder's commit.
  */
-async function createCompletenessCheck(git: Git, common: string) {
-  const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
+async function createCompletenessCheck(git: Git, commonGitFolder: string) {
+  const { stdout } = await git('--git-dir', commonGitFolder, 'rev-parse', '--verify', 'HEAD');
   const projectCommit = stdout.trim();
   const isComplete = async (commit: string) => {
     if (!COMMIT.test(commit)) return false;
@@ -74,42 +74,51 @@ async function createCompletenessCheck(git: Git, common: string) {
   return { projectCommit, isComplete };
 }
 
+/**
+ * Returns the last commit that a power cut has left complete. Searches the reflogs first, then the pushed branch, and
+ * then the project folder's commit.
+ */
 async function findLastCompleteCommit(
   git: Git,
   gitFolder: string,
-  common: string,
+  commonGitFolder: string,
   ref: string | undefined,
 ) {
   const logs = [join(gitFolder, 'logs/HEAD')];
-  if (ref) logs.unshift(join(common, 'logs', ref));
+  if (ref) logs.unshift(join(commonGitFolder, 'logs', ref));
   const formerCommits = (await Promise.all(logs.map(readReflogCommits))).flat();
 
+  // Without a checked-out branch, `ref` is undefined, and no branch matches.
   const pushedRefs = `refs/remotes/*/${ref?.replace('refs/heads/', '')}`;
   const { stdout } = await git('for-each-ref', '--format=%(objectname)', pushedRefs);
   const pushedCommits = stdout.split('\n');
 
-  const { projectCommit, isComplete } = await createCompletenessCheck(git, common);
+  const { projectCommit, isComplete } = await createCompletenessCheck(git, commonGitFolder);
   for (const commit of new Set([...formerCommits, ...pushedCommits, projectCommit])) {
     if (await isComplete(commit)) return commit;
   }
   return null;
 }
 
+/**
+ * Resets the checked-out branch to the last commit that a power cut has left complete. Returns this commit, or null if
+ * the branch wasn't reset.
+ */
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
-  const common = await resolveCommonGitFolder(gitFolder);
+  const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
   const ref = /^ref: (refs\/heads\/.+)\n$/.exec(head)?.[1];
   if (ref) {
-    const branchFiles = [join(common, ref), join(common, 'logs', ref)];
+    const branchFiles = [join(commonGitFolder, ref), join(commonGitFolder, 'logs', ref)];
     const hasBranchFile = branchFiles.some((path) => readFileStatusSync(path));
     // Stops here for a new branch without a commit, because there is nothing to restore.
-    if (!hasBranchFile && !(await readRefFile(common, ref))) return null;
+    if (!hasBranchFile && !(await readRefFile(commonGitFolder, ref))) return null;
   }
 
-  const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
+  const completeCommit = await findLastCompleteCommit(git, gitFolder, commonGitFolder, ref);
   if (!completeCommit) return null;
   if (ref) {
-    const branchFile = join(common, ref);
+    const branchFile = join(commonGitFolder, ref);
     const branchCommit = (await readFileIfPresent(branchFile))?.trim() ?? '';
     // Deletes the branch's file if it is damaged, because git couldn't replace it.
     if (!COMMIT.test(branchCommit)) await rm(branchFile, { force: true });
@@ -124,33 +133,38 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
  * next fetch creates them again. Only branches with a file of their own are checked, because these include all that
  * were updated recently.
  */
-async function removeDamagedRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
-  const remotes = join(common, 'refs/remotes');
+async function removeDamagedRemoteBranches(
+  git: Git,
+  commonGitFolder: string,
+  lacksObjects: boolean,
+) {
+  const remotes = join(commonGitFolder, 'refs/remotes');
   const entries = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
-  const { isComplete } = await createCompletenessCheck(git, common);
+  const { isComplete } = await createCompletenessCheck(git, commonGitFolder);
   for (const entry of entries) {
     const file = join(entry.parentPath, entry.name);
     if (!entry.isFile() || file.endsWith('.lock')) continue;
     const commit = (await readFileIfPresent(file))?.trim();
     if (commit === undefined || commit.startsWith('ref: ')) continue;
+    // If objects were lost, even a valid commit ID may belong to a commit that no longer exists.
     const isIntact = lacksObjects ? await isComplete(commit) : COMMIT.test(commit);
     if (isIntact) continue;
     await rm(file, { force: true });
-    await rm(join(common, 'logs', relative(common, file)), { force: true });
+    await rm(join(commonGitFolder, 'logs', relative(commonGitFolder, file)), { force: true });
   }
 }
 
 const repositoryRepairs = new Map<string, Promise<boolean>>();
 
 /** Repairs the parts that all checkouts of a repository share, and returns whether objects were lost. */
-function repairRepository(git: Git, common: string): Promise<boolean> {
+function repairRepository(git: Git, commonGitFolder: string): Promise<boolean> {
   const repair =
-    repositoryRepairs.get(common) ??
-    removeEmptyObjects(common).then(async (lacksObjects) => {
-      await removeDamagedRemoteBranches(git, common, lacksObjects);
+    repositoryRepairs.get(commonGitFolder) ??
+    removeEmptyObjects(commonGitFolder).then(async (lacksObjects) => {
+      await removeDamagedRemoteBranches(git, commonGitFolder, lacksObjects);
       return lacksObjects;
     });
-  repositoryRepairs.set(common, repair);
+  repositoryRepairs.set(commonGitFolder, repair);
   return repair;
 }
 
@@ -179,18 +193,20 @@ interface StartTimes {
 }
 
 /**
- * Runs `check` with an old modification time of the index. This makes git compare the contents of files instead of their
- * sizes and times, which may be right after a power cut although a file contains only zeros.
+ * Runs `check` with an old modification time of the index. This makes git compare the contents of files instead of
+ * their sizes and times, which may be right after a power cut although a file contains only zeros.
  */
 async function withContentComparison<Result>(
   index: string,
-  writtenAt: number,
+  indexWrittenAt: number,
   { startedAt, lastCheckedStart }: StartTimes,
   check: () => Promise<Result>,
 ): Promise<Result> {
-  const firstUncertainWrite = Math.min(writtenAt, startedAt) - MAX_WRITE_DELAY_MS;
+  const firstUncertainWrite = Math.min(indexWrittenAt, startedAt) - MAX_WRITE_DELAY_MS;
   const temporaryTime = Math.max(lastCheckedStart, firstUncertainWrite);
-  if (temporaryTime >= writtenAt) return check();
+  if (temporaryTime >= indexWrittenAt) return check();
+  // Git trusts a file's size and times only if the file is older than the index, so it now reads all files that were
+  // written after `temporaryTime`.
   await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
     return await check();
@@ -198,7 +214,7 @@ async function withContentComparison<Result>(
     // Restores the index's modification time, unless git has written the index in the meantime.
     const currentTime = Number(readFileStatusSync(index)?.mtimeMs);
     const isUnchanged = Math.abs(currentTime - temporaryTime) <= 1;
-    if (isUnchanged) await utimes(index, writtenAt / 1000, writtenAt / 1000);
+    if (isUnchanged) await utimes(index, indexWrittenAt / 1000, indexWrittenAt / 1000);
   }
 }
 
@@ -243,6 +259,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const { damaged, sameSize } = await runWithoutBlockingEventLoop(
     findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
   );
+  // After a power cut, a file can have the right size, but contain zeros instead of its content.
   for (const [name, size] of sameSize) {
     if (await hasBlockOfZeros(join(folder, name), size)) damaged.push(name);
   }

@@ -36,6 +36,8 @@ export async function withProjectGitLock<Result>(
     );
   }
 
+  // Work that the operation has started but not awaited still sees this lock later. `isOver` allows such work to
+  // acquire the lock again.
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {

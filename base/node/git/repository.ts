@@ -92,9 +92,10 @@ export async function ensureProjectGitRepository(
   if (!isOutsideRepository || hasGitEntry(folder)) {
     throw new Error(messageFor(check, 'The project is not a usable Git workspace.'));
   }
-  const result = await initializeOnMain(git, ({ stderr }) =>
-    /unknown (?:switch|option).*b/s.test(stderr),
-  );
+  // Old versions of git don't know the option `-b`, which names the first branch.
+  const isBranchOptionUnknown = ({ stderr }: CommandResult) =>
+    /unknown (?:switch|option).*b/s.test(stderr);
+  const result = await initializeOnMain(git, isBranchOptionUnknown);
   if (result.code !== 0)
     throw new Error(messageFor(result, 'Could not initialize Git for this project.'));
   return true;

@@ -29,15 +29,16 @@ const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
 
+/** Adds entries of the form "MODE BLOB STAGE\tPATH" to the index, except for files that are already staged. */
 async function stageMissingFiles(
   folder: string,
   entries: readonly string[],
   { gitDirOptions = [], ...gitOptions }: GitRunOptions & { gitDirOptions?: string[] },
 ): Promise<void> {
-  const present = new Set(
+  const stagedPaths = new Set(
     await runGitAndSplitOutputAtNul([...gitDirOptions, 'ls-files', '-z'], folder, gitOptions),
   );
-  const missing = entries.filter((entry) => !present.has(pathOf(entry)));
+  const missing = entries.filter((entry) => !stagedPaths.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
   await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, {
@@ -60,30 +61,34 @@ export async function saveStagedFilesToRestoreLater(
   const entries = await runGitAndSplitOutputAtNul(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
-  const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
-  pendingNotes.add(note);
+  // If this process is killed before it stages the files again, `restoreStagedFilesAfterCrash` does so from this note.
+  const notePath = join(
+    findGitFolder(root) ?? root,
+    `vostrel-staged-${process.pid}-${randomUUID()}`,
+  );
+  pendingNotes.add(notePath);
   await writePrivateFileAtomically(
-    note,
+    notePath,
     JSON.stringify({ head, entries } satisfies StagedFilesNote),
   );
   return async () => {
     try {
       await stageMissingFiles(root, entries, gitOptions);
-      await removeFileIfPresent(note);
+      await removeFileIfPresent(notePath);
     } finally {
-      pendingNotes.delete(note);
+      pendingNotes.delete(notePath);
     }
   };
 }
 
-async function isStillPending(note: string, processId: number): Promise<boolean> {
-  if (processId === process.pid) return pendingNotes.has(note);
-  const { mtimeMs } = await stat(note);
+async function isStillPending(notePath: string, processId: number): Promise<boolean> {
+  if (processId === process.pid) return pendingNotes.has(notePath);
+  const { mtimeMs } = await stat(notePath);
   return isProcessAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
 }
 
-async function wasReset(gitFolder: string, note: string): Promise<boolean> {
-  const { mtimeMs } = await stat(note);
+async function wasReset(gitFolder: string, notePath: string): Promise<boolean> {
+  const { mtimeMs } = await stat(notePath);
   const log = (await readFileIfPresent(join(gitFolder, 'logs/HEAD'))) ?? '';
   const resets = [...log.matchAll(/ (\d+) [+-]\d{4}\treset: /g)];
   return resets.some(([, seconds]) => Number(seconds) * 1000 > mtimeMs);
@@ -95,8 +100,9 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-async function stageUncommittedFiles(gitFolder: string, note: string): Promise<void> {
-  const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
+/** Stages the files again that a note lists, except for those that were committed in the meantime. */
+async function stageUncommittedFiles(gitFolder: string, notePath: string): Promise<void> {
+  const { head, entries } = JSON.parse(await readFile(notePath, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
@@ -110,13 +116,13 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   await stageMissingFiles(gitFolder, uncommittedEntries, { gitDirOptions });
 }
 
-async function stageFromNote(gitFolder: string, note: string): Promise<void> {
+async function stageFromNote(gitFolder: string, notePath: string): Promise<void> {
   const runningCommits = await findGitProcessesIn(gitFolder, ({ command }) =>
     MAKES_COMMITS.test(command),
   );
   if (runningCommits.length > 0) return;
-  if (!(await wasReset(gitFolder, note))) await stageUncommittedFiles(gitFolder, note);
-  await removeFileIfPresent(note);
+  if (!(await wasReset(gitFolder, notePath))) await stageUncommittedFiles(gitFolder, notePath);
+  await removeFileIfPresent(notePath);
 }
 
 /**
@@ -132,9 +138,9 @@ export async function restoreStagedFilesAfterCrash(checkoutFolder: string): Prom
     for (const gitFolder of gitFolders) {
       for (const name of await readdir(gitFolder)) {
         const [, processId] = NOTE.exec(name) ?? [];
-        const note = join(gitFolder, name);
-        if (processId && !(await isStillPending(note, Number(processId))))
-          await stageFromNote(gitFolder, note);
+        const notePath = join(gitFolder, name);
+        if (processId && !(await isStillPending(notePath, Number(processId))))
+          await stageFromNote(gitFolder, notePath);
       }
     }
   } catch (error) {

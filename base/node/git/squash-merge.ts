@@ -124,13 +124,13 @@ export async function wasLatestMergeSquashed(
 }
 
 /** Returns a merge base that includes the commits of the last squash merge, so that git doesn't merge them again. */
-async function createBaseAfterKnown(
+async function createBaseWithSquashMergedCommits(
   repository: RepositoryForMerge,
   merge: MergedCommits,
 ): Promise<string> {
-  const { base, lastSquashMergedCommit: known } = merge;
-  if (!known || !(await wasLatestMergeSquashed(repository, merge))) return base;
-  const parents = ['-p', base, '-p', known];
+  const { base, lastSquashMergedCommit } = merge;
+  if (!lastSquashMergedCommit || !(await wasLatestMergeSquashed(repository, merge))) return base;
+  const parents = ['-p', base, '-p', lastSquashMergedCommit];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
   return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));
 }
@@ -167,12 +167,16 @@ export async function mergeTrees(
   repository: RepositoryForMerge,
   merge: MergedCommits,
 ): Promise<MergedTree> {
-  const commitsToMerge = { base: await createBaseAfterKnown(repository, merge), head: merge.head };
+  const commitsToMerge = {
+    base: await createBaseWithSquashMergedCommits(repository, merge),
+    head: merge.head,
+  };
   const flags = ['--allow-unrelated-histories', '--name-only', '--no-messages', '-z'];
   const commits = [commitsToMerge.base, commitsToMerge.head];
   const merged = await withAttributesOf(repository, merge.base, (settings) =>
     runGitIn(repository, [...settings, 'merge-tree', '--write-tree', ...flags, ...commits]),
   );
+  // Older versions of git don't know the option `--write-tree`, and can only merge in a worktree.
   if (merged.code === USAGE_ERROR) return mergeInWorktree(repository, commitsToMerge);
   const [tree = '', ...conflicts] = splitAtNul(merged.stdout);
   if (merged.code === 1 && tree) return { conflicts };

@@ -37,6 +37,8 @@ export async function canDeleteSubmoduleWithoutLosingWork(
 ): Promise<boolean> {
   const folder = join(checkoutRoot, submodulePath);
   const link = await lstat(join(folder, '.git')).catch(() => null);
+  // If `.git` is a folder, it contains the submodule's commits, which would be lost. Submodules inside this one aren't
+  // checked, so they must stay too.
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
   const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], checkoutRoot);
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
@@ -58,9 +60,11 @@ export async function findSubmoduleThatWouldLoseWork(
 ): Promise<string | undefined> {
   const removedSubmodules = await listRemovedSubmodules(checkoutRoot, fromCommit, toCommit);
   if (removedSubmodules.length === 0) return undefined;
+  // Lists added files (A), and paths whose type has changed (T), for example from a submodule to a file.
   const newFiles = new Set(await listChanged(checkoutRoot, [fromCommit, toCommit], 'AT'));
   for (const name of removedSubmodules) {
     if (![name, ...getParentFolders(name)].some((path) => newFiles.has(path))) continue;
+    // The folder is empty if the submodule isn't checked out, so there is no work in it.
     if ((await readdir(join(checkoutRoot, name)).catch(() => [])).length === 0) continue;
     if (!(await canDeleteSubmoduleWithoutLosingWork(checkoutRoot, name).catch(() => false)))
       return name;
@@ -110,14 +114,16 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
-  let from = isSwitch ? head : await read('merge-base', head, commit);
+  let baseCommit = isSwitch ? head : await read('merge-base', head, commit);
   // Uses the empty tree as the base if the branches have no common commit.
-  if (!from) from = await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' });
+  if (!baseCommit)
+    baseCommit = await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' });
 
-  const added = new Set(await listChanged(root, [from, commit], 'A'));
-  let endangeredPath = await findSubmoduleThatWouldLoseWork(root, from, commit);
+  const added = new Set(await listChanged(root, [baseCommit, commit], 'A'));
+  let endangeredPath = await findSubmoduleThatWouldLoseWork(root, baseCommit, commit);
   endangeredPath ??= await findEndangeredStagedFile(root, added);
-  const bothHaveNewCommits = from !== head;
+  // Otherwise, git can protect ignored files itself, with the option `--no-overwrite-ignore`.
+  const bothHaveNewCommits = baseCommit !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);
   if (!endangeredPath) return;
   const message = `Uncommitted work in ${endangeredPath} would be lost. Move it to another folder, then try again.`;

@@ -30,15 +30,17 @@ export async function getHookPathSettings(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   const gitFolder = areGitHooksDisabled() ? null : findGitFolder(folder);
+  // Only the git folder of a linked worktree contains the file `commondir`.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
-  const common = await resolveCommonGitFolder(gitFolder);
-  if (basename(common) !== '.git') return [];
+  const commonGitFolder = await resolveCommonGitFolder(gitFolder);
+  // In a bare repository, for example, the git folder has another name, so `.git/hooks` can't refer to it.
+  if (basename(commonGitFolder) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.
   const { stdout } = await runProgram(gitPath, query, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
   const hooksSetting = normalize(stdout.toString().replace(/\0$/, ''));
   if (!/^\.git(?:\/|$)/.test(hooksSetting)) return [];
-  const hooks = join(dirname(common), hooksSetting);
+  const hooks = join(dirname(commonGitFolder), hooksSetting);
   const file = join(gitFolder, 'vostrel-hooks');
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
   let isFileReady = (await readFileIfPresent(file).catch(() => null)) === text;
@@ -46,7 +48,7 @@ export async function getHookPathSettings(
   // If the settings file can't be written, passes the path of the hooks directly to git. The path then also applies to
   // other repositories that the command uses.
   if (!isFileReady) return [{ key: 'core.hooksPath', value: hooks }];
-  const worktrees = `${escapePattern(join(common, 'worktrees'))}/*`;
+  const worktrees = `${escapePattern(join(commonGitFolder, 'worktrees'))}/*`;
   return [{ key: `includeIf.gitdir:${worktrees}.path`, value: file }];
 }
 

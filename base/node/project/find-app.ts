@@ -147,6 +147,7 @@ export async function findAppToPublish(
 ): Promise<App | null> {
   const { start } = await readProjectCommands(projectFiles, { keepNextDevCommand });
   const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
+  // A start script that is only meant for previews is used only if the build has created no app.
   if (start !== null && !isScriptOnlyForPreviews(start, scripts)) return { script: start };
 
   const builtApp = await findAppInBuild(projectFiles, filesWrittenByBuild);

@@ -112,6 +112,10 @@ export const isSourceFileOfServer = (path: string, text: string): boolean =>
 /** The name of the file that starts a Django server. Its content isn't examined. */
 const DJANGO = 'manage.py';
 
+/**
+ * Finds a server among the files of a folder. Ignores servers that only deliver static files, unless
+ * `acceptsPageServers` is set.
+ */
 async function findServerInFolder(
   files: ProjectFiles,
   folder: string,

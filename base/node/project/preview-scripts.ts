@@ -48,14 +48,16 @@ export function isScriptOnlyForPreviews(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
+  // A script that uses the variable PORT can also start the published app.
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
-    const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
+    const [, manager, scriptOrProgram = ''] = CALL.exec(step.trim()) ?? [];
     // Removes the called script from the list, so that a script that calls itself doesn't cause an endless recursion.
-    const { [name]: calledScript, ...otherScripts } = projectScripts;
+    const { [scriptOrProgram]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
-    if (!callsScript) return PAGE_TOOLS.includes(name);
-    return name === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
+    if (!callsScript) return PAGE_TOOLS.includes(scriptOrProgram);
+    // The script "build" doesn't start a server, so it may be part of a script for previews.
+    return scriptOrProgram === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
   });
 }

@@ -95,6 +95,7 @@ export async function explainHowToPublishServer(
   const server = await getServerStartCommands(files, { file, language });
   // PHP servers deliver static pages automatically, so the instructions don't mention pages.
   const isPhp = language === 'php';
+  // If the project has no other pages, looks for a subfolder that contains a separate frontend.
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
 
   const { build: projectBuild } = getRecordOrEmptyObject(manifest?.scripts);
@@ -106,15 +107,16 @@ export async function explainHowToPublishServer(
   }
   scripts.start = folder === '.' ? server.start : `cd ${folder} && ${server.start}`;
 
-  const duties: string[] = [];
-  if (!server.isGivenPort) duties.push('listen on the port in the variable PORT');
+  const requirements: string[] = [];
+  if (!server.isGivenPort) requirements.push('listen on the port in the variable PORT');
   if (hasPage && !isPhp) {
     const page = hasText(projectBuild) ? 'the index.html that the build creates' : 'index.html';
-    duties.push(`answer “/” with ${page}`);
+    requirements.push(`answer “/” with ${page}`);
   }
-  if (innerPages) duties.push(explainShowingPages(innerPages.folder));
-  const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
-  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, server.packages)}${duty}.`;
+  if (innerPages) requirements.push(explainShowingPages(innerPages.folder));
+  const serverChanges =
+    requirements.length > 0 ? `, and have the server ${requirements.join(' and ')}` : '';
+  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, server.packages)}${serverChanges}.`;
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {

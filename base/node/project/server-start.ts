@@ -92,12 +92,13 @@ async function getPythonStart(
 ): Promise<ServerStartCommands> {
   const program = await findMainProgram(files, folder, name, text);
   const { pythonArguments, packages, isGivenPort } = getPythonStartOptions(program, text);
-  const possibleLists = [join(folder, 'requirements.txt'), 'requirements.txt'];
-  const listsExist = await Promise.all(possibleLists.map(files.has));
-  const packageList = possibleLists.find((_, index) => listsExist[index]);
+  const possiblePackageLists = [join(folder, 'requirements.txt'), 'requirements.txt'];
+  const listsExist = await Promise.all(possiblePackageLists.map(files.has));
+  const packageList = possiblePackageLists.find((_, index) => listsExist[index]);
   if (!packageList && !packages) return { start: `python3 ${pythonArguments}`, isGivenPort };
 
   const pipArguments = [packageList && `-r ${packageList}`, packages].filter(Boolean).join(' ');
+  // The build creates `.venv` in the project's top folder, but the start command runs in the server's folder.
   const python = join(relative(folder, ''), '.venv/bin/python');
   return {
     start: `${python} ${pythonArguments}`,

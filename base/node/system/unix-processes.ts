@@ -8,7 +8,10 @@ type UnixFunctions = Pick<PreviewProcessManager, 'ownsListeners' | 'terminatePre
 export function createUnixProcessManager(
   getParentId: (pid: number) => Promise<number>,
 ): UnixFunctions {
-  const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
+  const isInProcessTree = async (
+    leader: number,
+    { pid, group }: PreviewListener,
+  ): Promise<boolean> => {
     if (pid === 0) return false;
     if (pid === leader || group === leader) return true;
     const visited = new Set<number>();
@@ -23,15 +26,15 @@ export function createUnixProcessManager(
   return {
     async ownsListeners(leader, listeners) {
       for (const listener of listeners) {
-        if (!(await belongsTo(leader, listener))) return false;
+        if (!(await isInProcessTree(leader, listener))) return false;
       }
       return true;
     },
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // If another process now has this ID, the whole process group has ended, because the system doesn't reuse the ID
-      // earlier.
+      // If the child has exited but a process with its ID is running, the system has reused the ID. It does so only
+      // after the whole process group has ended, so there is nothing left to end.
       if (hasExited(child) && isProcessAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

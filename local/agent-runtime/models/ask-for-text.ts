@@ -11,6 +11,7 @@ export async function generateTextWithModel(
   const messages = [{ role: 'user' as const, content: sourceText }];
   for await (const part of model.step({ instructions, messages, tools: [], signal })) {
     if (part.type === 'text') text += part.text;
+    // After an interruption, the model begins its answer again from the start.
     else if (part.type === 'again') text = '';
   }
   return text.trim();

@@ -68,7 +68,9 @@ async function ask(
     throwUnavailable,
   );
   if (!chosen) return null;
+  // `code` is the reason why neither the selected model nor a replacement can be used.
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
+  // The rehearsal model isn't an AI, so it can't write this text.
   if (chosen.rehearsal) return null;
 
   const text = await generateTextWithModel(chosen.model, instructions, sourceText, signal).catch(

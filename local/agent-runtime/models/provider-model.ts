@@ -40,6 +40,7 @@ function getAssistantMessages(
     return typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
   });
   // Leaves out blank texts, because providers refuse messages that contain them, even messages from their own models.
+  // Keeps those with `providerOptions`, because these contain data that the provider expects in the next request.
   const partsWithContent = parts.filter(
     (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
   );

@@ -113,6 +113,7 @@ function readInstruction(verb: string, rest: string): ToolCallInstruction | null
   }
 }
 
+/** Parses a prompt such as "read a.txt then run ls". An instruction may continue on the next lines. */
 export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruction[] {
   const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
@@ -122,6 +123,7 @@ export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruct
       if (verb && rest) {
         instructions.push({ verb, rest });
       } else if (previousInstruction) {
+        // Without a verb, this part belongs to the previous instruction, for example to the text of a file.
         const separator = index === 0 ? '\n' : ' then ';
         previousInstruction.rest += separator + part;
       }

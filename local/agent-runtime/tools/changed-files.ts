@@ -63,6 +63,7 @@ interface UndoEntry {
 
 interface FormerFile {
   content: Buffer | null;
+  /** Whether the content was saved, so that the user can undo the change. */
   isKept: boolean;
 }
 
@@ -72,11 +73,10 @@ function createUndoEntry(
   { content, isKept }: FormerFile,
   currentContent: Buffer | null,
 ): UndoEntry {
-  let baseline: UndoEntry['baseline'] = isKept ? 'captured' : 'unknown';
-  if (content === null) baseline = 'did_not_exist';
+  const baselineOfExistingFile = isKept ? 'captured' : 'unknown';
   return {
     path,
-    baseline,
+    baseline: content === null ? 'did_not_exist' : baselineOfExistingFile,
     before_blob: content && isKept ? hashContent(content) : '',
     post_execution_blob: currentContent ? hashContent(currentContent) : '',
   };

@@ -171,8 +171,9 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
-    const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
-    const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
+    // Files without uncommitted changes in `stateBefore` had their committed content at that time.
+    const initiallyUnmodifiedPaths = paths.filter((path) => !uncommittedContents.has(path));
+    const hashes = initiallyUnmodifiedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([
       readCommittedContents(stateBefore, [...new Set(hashes)]),
       readContents(folder, paths),

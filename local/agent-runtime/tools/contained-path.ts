@@ -93,6 +93,7 @@ export async function resolveWritablePath(folder: string, path: string): Promise
 /** Opens an existing regular file for reading. If a link has replaced it in the meantime, the link isn't followed. */
 export async function openFileInside(folder: string, path: string): Promise<FileHandle> {
   const resolvedPath = await resolvePathInside(folder, path);
+  // Without `O_NONBLOCK`, opening a named pipe would wait until another program writes to it.
   const file = await open(
     resolvedPath,
     constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,

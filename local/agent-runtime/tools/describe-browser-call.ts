@@ -21,11 +21,12 @@ function describeElement({
   const value = toText(locator_value);
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
-  let words = name || value;
+  let description = name || value;
+  // If the value is only a role, such as "button", the element's name is clearer without it.
   const isOnlyRole = /^\w*$/.test(value);
-  if (name && !isOnlyRole) words = `${value} ${name}`;
-  if (!words) return 'an element';
-  const element = exact ? words : `an element with “${words}”`;
+  if (name && !isOnlyRole) description = `${value} ${name}`;
+  if (!description) return 'an element';
+  const element = exact ? description : `an element with “${description}”`;
   return index === undefined ? element : `${element} (number ${Number(index) + 1})`;
 }
 

@@ -52,6 +52,10 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
 const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
+/**
+ * Converts values such as "left" to the desktop's names, such as "BROWSER_MOUSE_BUTTON_LEFT". Combines the arguments
+ * that identify an element into one object.
+ */
 function convertBrowserArguments(args: Arguments): Arguments {
   const { locator_kind, locator_value, locator_name, exact, index, ...converted } = args;
   for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {

@@ -61,11 +61,12 @@ type Outcome = NonNullable<ToolResult['outcome']>;
 /** Converts the outcome of a desktop tool to a JSON text for the model. */
 function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): ToolAnswer {
   const toolName = outcome.$case;
-  const message = getRecordOrEmptyObject((outcome as Fields)[toolName]);
+  const decodedResult = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
-  const returned = json[toolName];
-  const failed = 'success' in message && returned?.success !== true;
-  const content = { success: !failed, ...returned };
+  const jsonResult = json[toolName];
+  // `toJSON` leaves out `success` if it is false, so only the decoded result shows whether the tool has this property.
+  const failed = 'success' in decodedResult && jsonResult?.success !== true;
+  const content = { success: !failed, ...jsonResult };
   const text = toolName.startsWith('browser')
     ? formatBrowserResult(content, toolName === 'browserStatus', lastPages)
     : JSON.stringify(content);
@@ -73,7 +74,7 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
     text: truncateMiddle(text),
     files: [],
     failed,
-    ...(failed && returned && { reason: reasonOf(returned) }),
+    ...(failed && jsonResult && { reason: reasonOf(jsonResult) }),
   };
 }
 
@@ -89,6 +90,7 @@ function convertSnapshot(
   }
   const text = formatPageSnapshot(snapshot.snapshotJson);
   if (text !== null) return { text: truncateMiddle(text), files };
+  // The snapshot has an unknown format, so the model gets it as JSON. The image is omitted, because it is in `files`.
   const browserSnapshot = { ...snapshot, imagePng: new Uint8Array() };
   return { ...convertOutcome({ $case: 'browserSnapshot', browserSnapshot }, lastPages), files };
 }

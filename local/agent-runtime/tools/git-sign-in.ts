@@ -4,7 +4,7 @@ import {
   withGitSettings,
 } from '../../../base/node/git';
 
-const HELPER = /^credential\.(?<url>https:.+)\.helper$/;
+const CREDENTIAL_HELPER_FOR_URL = /^credential\.(?<url>https:.+)\.helper$/;
 
 /**
  * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
@@ -15,10 +15,11 @@ export function restrictGitCredentialsToTheirUrls(
 ): NodeJS.ProcessEnv {
   const settings = readGitSettingsFromEnvironment(environment).flatMap(
     ({ key, value }): GitSetting[] => {
-      const url = HELPER.exec(key)?.groups?.url;
+      const url = CREDENTIAL_HELPER_FOR_URL.exec(key)?.groups?.url;
       if (!url) {
-        const isForAddress = /^(?:http|url)\.https:/.test(key);
-        return isForAddress ? [{ key, value }] : [];
+        // Drops settings that apply to all repositories.
+        const isOnlyForUrl = /^(?:http|url)\.https:/.test(key);
+        return isOnlyForUrl ? [{ key, value }] : [];
       }
       return [
         // An empty value makes git ignore the user's own credential helpers.

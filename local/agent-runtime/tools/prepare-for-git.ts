@@ -21,12 +21,14 @@ interface GitCommandPreparation {
   end(): Promise<string>;
 }
 
+/** Prepares a checkout for an agent's shell command, which may run git. */
 export async function prepareCheckoutForGitCommand(
   command: string,
   folder: string,
 ): Promise<GitCommandPreparation> {
   const startedAt = Date.now();
   if (!USES_GIT.test(command)) {
+    // The command may still run git indirectly, for example in a script.
     return {
       leftOut: '',
       end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),

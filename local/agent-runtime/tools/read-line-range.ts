@@ -37,18 +37,19 @@ async function readFromLine(
   let lineBreakCount = 0;
   let currentLine = 1;
   for await (const piece of pieces) {
-    let start = 0;
+    let wantedStart = 0;
     while (currentLine < firstLine) {
-      const lineBreak = piece.indexOf('\n', start);
+      const lineBreak = piece.indexOf('\n', wantedStart);
       if (lineBreak < 0) break;
-      start = lineBreak + 1;
+      wantedStart = lineBreak + 1;
       currentLine++;
     }
     if (currentLine < firstLine) continue;
 
-    const wantedPart = piece.slice(start);
+    const wantedPart = piece.slice(wantedStart);
     text += wantedPart;
     lineBreakCount += wantedPart.split('\n').length - 1;
+    // Reads twice as much text as an answer can contain, because the caller shortens Windows line endings.
     const hasEnough = lineBreakCount > maxLines || text.length > 2 * MAX_ANSWER_LENGTH;
     if (hasEnough) return { text, hasReachedEnd: false };
   }
@@ -109,6 +110,7 @@ export async function readLineRangeForAgent(
   }
   if (hasMore || offset > 1) {
     let remainder = '';
+    // `total` is missing if the lines of the whole text weren't counted.
     if (total) remainder = ` of ${total}`;
     else if (hasMore) remainder = '; more follow';
     text += `\n[Lines ${offset} to ${lastLine}${remainder}]`;
@@ -116,6 +118,7 @@ export async function readLineRangeForAgent(
   return {
     text,
     summary: `${lines.length} lines`,
+    // An agent that has seen only the beginning of a line doesn't know this line.
     shown: isCut ? [] : [[offset, lastLine]],
   };
 }

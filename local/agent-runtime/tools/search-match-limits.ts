@@ -43,6 +43,8 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
+  // Shows all matches in generated files if there is room for them, and otherwise a few. Shows none if the matches in
+  // the other files already exceed the limit.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

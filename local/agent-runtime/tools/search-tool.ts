@@ -100,7 +100,7 @@ async function findLines(
   );
 
   const filesByPath = new Map(shownFiles.map((file) => [file.path, file]));
-  // ripgrep can limit only the total number of matches, so the surplus matches in a file are left out here.
+  // ripgrep applies the same limit to every file, so surplus matches in files with a lower limit are left out here.
   for (const record of records) {
     const line = readLine(record, pathOf);
     const file = line && filesByPath.get(line.path);
@@ -120,6 +120,7 @@ function listFilesWithHiddenMatches(
   for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
+  // Begins with the files of which no match is displayed, because the agent doesn't know them yet.
   const remainingFiles = files
     .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))

@@ -124,6 +124,8 @@ function findGitCall(words: readonly string[], folder: string): GitCall | null {
 
 /** Returns all git commands in a shell command, with the folders in which they run. */
 function findGitCalls(command: string, folder: string): GitCall[] {
+  // Removes the text of here-documents, joins continued lines, and separates commands in parentheses or backticks from
+  // the others.
   const text = command
     .replace(HERE_DOCUMENT, '$3')
     .replace(/\\\n/g, ' ')
@@ -133,6 +135,7 @@ function findGitCalls(command: string, folder: string): GitCall[] {
   const outerFolders: string[] = [];
   let currentFolder = folder;
   for (const words of splitShellCommands(text)) {
+    // `cd` without an argument changes to the home folder.
     const [program, firstArgument = '~'] = words;
     // A `cd` in a subshell has no effect after the subshell.
     if (program === '(') {

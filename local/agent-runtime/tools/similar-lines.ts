@@ -5,6 +5,10 @@ const MIN_LINE_LENGTH = 3;
 const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
+/**
+ * Returns the index in `lines` at which the most text equals the wanted lines, or -1 if no line is equal. Ignores white
+ * space and very short lines.
+ */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const wantedIndexes = new Map<string, number[]>();
   for (const [index, line] of wanted.entries()) {
@@ -13,19 +17,19 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  const matchingLengths = new Map<number, number>();
+  const matchingLengthByStart = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);
     for (const wantedIndex of wantedIndexes.get(key) ?? []) {
       const start = index - wantedIndex;
       if (start < 0) continue;
-      matchingLengths.set(start, (matchingLengths.get(start) ?? 0) + key.length);
+      matchingLengthByStart.set(start, (matchingLengthByStart.get(start) ?? 0) + key.length);
     }
   }
 
   let bestStart = -1;
   let bestLength = 0;
-  for (const [start, matchingLength] of matchingLengths) {
+  for (const [start, matchingLength] of matchingLengthByStart) {
     if (matchingLength <= bestLength) continue;
     bestStart = start;
     bestLength = matchingLength;
@@ -33,6 +37,10 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
   return bestStart;
 }
 
+/**
+ * Finds the line that has the most words in common with the longest wanted line. Returns the index at which the wanted
+ * lines would then begin, or -1 if no line is similar enough.
+ */
 function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
   const longestLine = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
   const wantedWords = wordsOf(longestLine);

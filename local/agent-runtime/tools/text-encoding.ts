@@ -68,21 +68,22 @@ export function createTextDecoder(
   hasByteOrderMark: boolean;
   read(piece: Buffer): string;
 } {
-  const mark = BYTE_ORDER_MARKS.find(({ bytes }) =>
+  const byteOrderMark = BYTE_ORDER_MARKS.find(({ bytes }) =>
     bytes.every((byte, n) => firstBytes[n] === byte),
   );
-  const encoding = mark?.encoding ?? 'utf-8';
+  const encoding = byteOrderMark?.encoding ?? 'utf-8';
   if (encoding === 'utf-8' && !isValidUtf8(firstBytes, isCompleteText)) {
     return {
       encoding: isWindows1252(firstBytes) ? 'windows-1252' : 'unknown',
       hasByteOrderMark: false,
+      // Texts in an unknown encoding are also read as windows-1252, because this preserves every byte.
       read: decodeWestern,
     };
   }
   const decoder = new TextDecoder(encoding);
   return {
     encoding,
-    hasByteOrderMark: mark !== undefined,
+    hasByteOrderMark: byteOrderMark !== undefined,
     read: (piece) => decoder.decode(piece, { stream: true }),
   };
 }
@@ -112,11 +113,12 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
     case 'utf-16be':
       return Buffer.from(whole, 'utf16le').swap16();
     default: {
-      const bytes = whole.replace(/[^\0-\x7f\xa0-\xff]/g, (letter) => {
+      // Windows-1252 differs from Latin-1 only in the bytes from 0x80 to 0x9f. `WESTERN` contains their characters.
+      const latin1Text = whole.replace(/[^\0-\x7f\xa0-\xff]/g, (letter) => {
         const index = WESTERN.indexOf(letter);
         return index < 0 ? NOT_ENCODABLE : String.fromCharCode(0x80 + index);
       });
-      return bytes.includes(NOT_ENCODABLE) ? null : Buffer.from(bytes, 'latin1');
+      return latin1Text.includes(NOT_ENCODABLE) ? null : Buffer.from(latin1Text, 'latin1');
     }
   }
 }

@@ -75,14 +75,15 @@ export function removeOldestFilesIfConversationIsTooLarge(
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  let end = 0;
+  // Keeps all files after the model's last output, because the model hasn't seen them yet.
+  let firstKeptIndex = 0;
   for (const sizes of fileSizes.slice(0, findIndexAfterLastModelOutput(entries))) {
     // Removes many files at once, because every change of old messages invalidates the provider's prompt cache.
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;
     characters -= sum(sizes);
-    end++;
+    firstKeptIndex++;
   }
-  return replaceFilesWithPlaceholders(entries, 'was left out to make room.', 0, end);
+  return replaceFilesWithPlaceholders(entries, 'was left out to make room.', 0, firstKeptIndex);
 }

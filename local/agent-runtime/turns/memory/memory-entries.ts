@@ -132,13 +132,16 @@ const formatRules = (text: string): string =>
 /** Converts any entry other than a tool result to messages for the model. */
 function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMessage[] {
   switch (entry.type) {
+    // A prompt, or another message from the user.
     case 'heard':
       return [entry.message];
+    // A turn of which only the prompt and the answer are known.
     case 'told':
       return [
         { role: 'user', content: entry.prompt || '(no text)' },
         { role: 'assistant', content: entry.answer || '(no answer)' },
       ];
+    // The model's messages in one step.
     case 'said': {
       const lastMessage = entry.messages.at(-1);
       // Removes unfinished reasoning, which older versions of Vostrel saved. Providers refuse messages that contain it.

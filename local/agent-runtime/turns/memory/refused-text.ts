@@ -12,6 +12,7 @@ const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).include
  */
 function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
+    // A prompt, or another message from the user.
     case 'heard':
       return [
         {
@@ -20,6 +21,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
           message: { role: 'user', content: LEFT_OUT },
         },
       ];
+    // A turn of which only the prompt and the answer are known.
     case 'told':
       return [{ ...entry, prompt: LEFT_OUT, answer: '' }];
     case 'summary':
@@ -28,6 +30,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
       const output = { type: 'error-text' as const, value: LEFT_OUT };
       return isCallKept ? [{ ...entry, result: { ...entry.result, output } }] : [];
     }
+    // A message from Vostrel itself.
     case 'remark':
       return [entry];
     default:
