@@ -101,6 +101,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
     ...(partsFolder && { outExtension: { '.js': '.cjs' } }),
     bundle: true,
     platform: 'node',
+    // The bundler can split only ES modules into several files, so `asCommonJs` converts the files afterwards.
     format: 'esm',
     splitting: partsFolder !== undefined,
     chunkNames: `${partsFolder}/[name]-[hash]`,
@@ -127,10 +128,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
   await removeOldParts(join(outputFolder, partsFolder), { outputFiles });
 }
 
-/**
- * Converts an ES module to CommonJS, which Node.js loads faster. This is a separate step, because the bundler can split
- * its output into several files only if they are ES modules.
- */
+/** Converts an ES module to CommonJS, which Node.js loads faster. */
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
   const { code, map } = await esbuild.transform(text, {
@@ -198,6 +196,7 @@ async function createElementEngineScript() {
     isUtilityWorld: true,
     customEngines: [],
   };
+  // The generated code sets `module.exports`. Each export is a function that returns the exported value, here a class.
   return `if (typeof globalThis.__vostrelEngine?.parseSelector !== 'function') {
   globalThis.__vostrelEngine = (() => {
     const module = {};

@@ -42,10 +42,11 @@ function pixels({ width, height, shown }: Motion, moment: number) {
 function draw(motion: Motion) {
   const { width, height, cycleMs } = motion;
   const frameCount = Math.round((cycleMs * FRAMES_PER_SECOND) / 1000);
-  // Shows each frame for 1/60 of a second.
+  // The duration of a frame as a fraction (1/60 of a second), followed by two options for drawing.
   const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
   const frames: Buffer[] = [];
   let sequence = 0;
+  // Each frame has a header (fcTL) and pixels (fdAT). The first frame's pixels are in IDAT, as in an ordinary PNG.
   for (let frame = 0; frame < frameCount; frame++) {
     frames.push(chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay));
     const data = pixels(motion, frame / frameCount);

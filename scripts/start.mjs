@@ -61,8 +61,8 @@ async function run() {
     { stdio: ['inherit', output, output, 'ipc'], detached: true },
   );
   if (log) closeSync(log.file);
-  application.on('message', ({ line, stays }) => {
-    if (stays) quitRequestedAt = 0;
+  application.on('message', ({ line, stays: isQuitCanceled }) => {
+    if (isQuitCanceled) quitRequestedAt = 0;
     else if (log) console.log(line);
   });
   if (cloudServiceFailure) tellCloudServiceFailure(cloudServiceFailure);

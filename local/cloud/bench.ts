@@ -238,6 +238,7 @@ async function measureAnswer(
     await stored;
     times.push(performance.now() - start);
   }
+  // Gives the last updates time to reach the subscriber, so that they are counted, too.
   await session.call('GET', '/health');
   close();
   return { time: median(times), megabytes: receivedBytes / 1e6 };
@@ -297,10 +298,11 @@ function fillChats(folder: string): void {
      VALUES (?, ?, ?, ?, 'processed', 1, 'asked', 'answered', ?, ?, '{}')`,
   );
   for (let chat = 0; chat < CHATS; chat += 1) addChat.run(`chat-${chat}`, proseOf(chat, 5));
+  // Adds one turn to every chat in each round, so that a chat's turns are spread over the database, as in real use.
   for (let turn = 0; turn < TURNS_OF_CHAT; turn += 1) {
     for (let chat = 0; chat < CHATS; chat += 1) {
-      const number = turn * CHATS + chat;
-      const [prompt, answer] = [proseOf(2 * number, 15), proseOf(2 * number + 1, 100)];
+      const turnNumber = turn * CHATS + chat;
+      const [prompt, answer] = [proseOf(2 * turnNumber, 15), proseOf(2 * turnNumber + 1, 100)];
       addTurn.run(`chat-${chat}`, `turn-${turn}`, turn, turn, prompt, answer);
     }
   }

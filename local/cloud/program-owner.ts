@@ -39,12 +39,14 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findUserAtOtherEnd(socket);
+    // `nobody`: the program hasn't accepted the connection yet. `away`: the system doesn't list the other end.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
     await wait(pauseMs);
     pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
+    // A closed connection isn't listed either, so returns this only if the connection is still open after the pause.
     if (owner === 'away') return owner;
 
     // Bun accepts a connection only after it has received data. Until then, checks which process listens on the port.

@@ -61,15 +61,19 @@ export function startCrashWatchdog(
   };
 }
 
+/**
+ * Returns whether an application tries to connect to the service, which has failed to start. To find out, receives the
+ * requests to the service's port for a few seconds. Applications connect with a request to `/lease`.
+ */
 export async function waitForApplicationConnectionAttempt(
   listeningSocketDescriptors: number[],
 ): Promise<boolean> {
-  let isAwaited = false;
+  let hasApplicationTried = false;
   for (const fd of listeningSocketDescriptors) {
     createServer((socket) => {
       socket.on('error', () => {});
       socket.once('data', (request) => {
-        isAwaited ||= request.toString('latin1').startsWith('GET /lease');
+        hasApplicationTried ||= request.toString('latin1').startsWith('GET /lease');
         socket.destroy();
       });
     })
@@ -78,5 +82,5 @@ export async function waitForApplicationConnectionAttempt(
       .listen({ fd });
   }
   await wait(RETRY_DELAY_MS);
-  return isAwaited;
+  return hasApplicationTried;
 }

@@ -40,6 +40,7 @@ export function arePackagesInstalled(root) {
 export function installPackages(root) {
   const marker = join(root, 'node_modules', '.vostrel-under-way');
   const wasCompleted = existsSync(listOfInstalled(root)) && !existsSync(marker);
+  // `npm ci` needs no marker, because it deletes the list of installed packages first.
   if (wasCompleted) writeFileSync(marker, '');
   const command = wasCompleted ? ['install', '--no-save'] : ['ci'];
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];

@@ -218,7 +218,9 @@ function howToInstall(programs, manager) {
   const lines = [`Missing: ${joinTitles(programs)}.`];
   if (withPackage.length > 0) {
     const command = [
+      // Some package managers, such as Homebrew, belong to the user and need no `sudo`.
       ...(manager.isUsers ? [] : ['sudo']),
+      // Leaves out the option `-q` or `-qq`, so that the user sees the progress.
       ...manager.install.filter((word) => !word.startsWith('-q')),
       ...withPackage.flatMap(({ packages }) => packages[manager.name]),
     ];

@@ -55,6 +55,7 @@ export async function startOrReuseViteServer(projectFolder) {
     clearScreen: false,
     server: { middlewareMode: true, ws: { server: http } },
   });
+  // Proves to other start scripts that this server belongs to the same user, so that they can use it, too.
   http.on('request', (request, response) => {
     if (!request.url.startsWith(PROOF_PATH)) vite.middlewares(request, response);
     else response.end(sign(request.url.slice(PROOF_PATH.length)));

@@ -77,6 +77,8 @@ function withCheckedEnd(code) {
 
 export async function generateTypeScriptFromProtobuf() {
   const digest = await digestOfSources();
+  // The stamp contains the hash of the sources and the names of the generated files. If it is still correct, the
+  // generated files are current.
   const createStamp = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
   const currentStamp = await textOf(join(target, stampName));
   if (currentStamp === createStamp(await filesIn(target))) return;

@@ -195,15 +195,19 @@ export async function connectRepositoryApplication({
   backend,
   host,
 }: RepositoryApplicationOptions): Promise<RepositoryClient> {
-  const ask = withFailures(backend);
-  const payload = (await ask('prepare')) as RepositoryPayload;
-  const scope =
+  const callBackend = withFailures(backend);
+  const preparedSession = (await callBackend('prepare')) as RepositoryPayload;
+  // Operations that don't belong to a conversation use the project's ID instead.
+  const defaultConversationId =
     target.kind === 'conversation' ? target.conversation_id : `project:${target.project_id}`;
   const repositoryHost = new RepositoryHost({
     ...host,
-    backendCall: () => ask,
+    backendCall: () => callBackend,
     getRoot: async () => root,
   });
-  const conversationId = request.conversationId || scope;
-  return createRepositoryApplication(root, repositoryHost, payload, { ...request, conversationId });
+  const conversationId = request.conversationId || defaultConversationId;
+  return createRepositoryApplication(root, repositoryHost, preparedSession, {
+    ...request,
+    conversationId,
+  });
 }

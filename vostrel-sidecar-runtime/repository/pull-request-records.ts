@@ -170,6 +170,7 @@ export function normalizeRestComment(raw: unknown, serviceBacked = false): Norma
       ...textMember('url', comment.html_url),
     };
   }
+  // Users of Vostrel Git have generated logins. Comments with another login come from the service itself.
   const userName = MANAGED_LOGIN.test(String(login)) ? getTextOrNull(full_name) : null;
   return {
     ...common,

@@ -37,6 +37,7 @@ async function runRequestedOperation(
   host: ActorRepositoryHost,
   { root, conversationId, toolCallId, payload, signal, resolveIdentity }: RepositoryToolCall,
 ): Promise<RepositoryInvocationResult> {
+  // The agent's command has ended, so it no longer needs access to the repository.
   if (payload.git_release) {
     await host.releaseCommand(payload, { conversationId });
     return completed({});

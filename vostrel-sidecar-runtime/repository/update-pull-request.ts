@@ -17,6 +17,7 @@ export async function updatePullRequestAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
   { read, write }: PullRequestAccess,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
+  // Throws an error before the change if the pull request can't be read, because the change couldn't be confirmed.
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
   const pullRequest = await writeAndConfirm({

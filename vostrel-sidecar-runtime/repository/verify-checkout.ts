@@ -87,16 +87,17 @@ export async function verifyCheckoutFolderAndRemote(
     readRemoteUrls(ask, remote, '--push'),
   ]);
   const [firstUrl] = fetchUrls;
+  // On GitHub, uses the capitalization in the checkout's settings, because git distinguishes upper and lower case.
   const canonicalUrl =
     firstUrl && isOnGitHub(context) ? getUrlAsSpelled(context, firstUrl) : context.canonical_url;
   const isExpectedUrl = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
   const addresses = [...fetchUrls, ...pushUrls];
-  const isBound =
+  const leadsToRepository =
     isExpectedUrl &&
     fetchUrls.length > 0 &&
     pushUrls.length > 0 &&
     addresses.every((address) => isSameRepository(address, canonicalUrl, context));
-  if (isBound) return { commonDirectory, canonicalUrl, addresses };
+  if (leadsToRepository) return { commonDirectory, canonicalUrl, addresses };
   const message = 'The effective Git destination differs from the canonical repository.';
   throw new RepositoryFailure('REMOTE_MISMATCH', message);
 }

@@ -14,10 +14,11 @@ export function resolveCodexHome(
   logger: Logger = console,
   env: Environment = process.env,
 ): string {
-  const isMigrating = env.VOSTREL_CODEX_AUTH_MIGRATE !== '0';
+  const copiesSignIn = env.VOSTREL_CODEX_AUTH_MIGRATE !== '0';
   const chosenFolder = env.CODEX_HOME?.trim();
   const defaultFolder = join(app.userDataPath, 'codex-home');
-  const folder = chosenFolder && !isMigrating ? resolve(chosenFolder) : defaultFolder;
+  // Ignores `CODEX_HOME` if the sign-in is copied, because that is the user's own folder.
+  const folder = chosenFolder && !copiesSignIn ? resolve(chosenFolder) : defaultFolder;
   try {
     mkdirSync(folder, { recursive: true });
   } catch (error) {
@@ -27,7 +28,7 @@ export function resolveCodexHome(
 
   const signInFile = join(folder, 'auth.json');
   const userSignInFile = join(homedir(), '.codex', 'auth.json');
-  const mustCopy = isMigrating && !existsSync(signInFile) && existsSync(userSignInFile);
+  const mustCopy = copiesSignIn && !existsSync(signInFile) && existsSync(userSignInFile);
   if (!mustCopy) return folder;
   try {
     writeFileAtomicallySync(signInFile, readFileSync(userSignInFile), 0o600);

@@ -105,27 +105,30 @@ function firstText(metadata: Metadata | undefined, name: string): string | null 
 
 const UNKNOWN_OUTCOME_CODES = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
 
-/** Returns what to do after a failed call. What the runtime says takes precedence over the gRPC status. */
+/**
+ * Returns what to do after a failed call. What the runtime says takes precedence over the gRPC status. `knownCode` is
+ * the runtime's own error code, or null if it has returned none that is known.
+ */
 function classify(
-  trustedCode: string | null,
+  knownCode: string | null,
   error: Partial<ServiceError>,
-  isAmbiguous: boolean,
+  mayHaveAcceptedPrompt: boolean,
 ): SubmissionErrorClassification {
-  if (trustedCode) {
+  if (knownCode) {
     const statedClass = firstText(error.metadata, 'vostrel-error-class');
     if (isSubmissionErrorClassification(statedClass)) return statedClass;
-    if (hasAgentRuntimeRejectedCall(trustedCode)) return 'transient_retryable';
+    if (hasAgentRuntimeRejectedCall(knownCode)) return 'transient_retryable';
   }
-  if (isAmbiguous) return 'submission_ambiguous';
+  if (mayHaveAcceptedPrompt) return 'submission_ambiguous';
   const isMarkedRetryable =
-    trustedCode !== null && firstText(error.metadata, 'vostrel-retryable') === 'true';
+    knownCode !== null && firstText(error.metadata, 'vostrel-retryable') === 'true';
   const isTemporary = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;
   return isMarkedRetryable || isTemporary ? 'transient_retryable' : 'terminal_actionable';
 }
 
 /** Returns an error code based on the gRPC status. Used for errors to which the runtime has given no known code. */
-function codeOfCallStatus(callStatus: number | undefined, isAmbiguous: boolean): string {
-  if (isAmbiguous) return 'prompt_submission_ambiguous';
+function codeOfCallStatus(callStatus: number | undefined, mayHaveAcceptedPrompt: boolean): string {
+  if (mayHaveAcceptedPrompt) return 'prompt_submission_ambiguous';
   if (callStatus === status.DEADLINE_EXCEEDED) return 'sidecar_command_timeout';
   if (callStatus === status.UNAVAILABLE) return 'sidecar_backend_unavailable';
   return 'sidecar_internal_error';
@@ -137,10 +140,11 @@ export function toSidecarError(
   { timeoutMessage, submission = false }: CallErrorOptions = {},
 ): SidecarCommandError {
   const statedCode = firstText(error.metadata, 'vostrel-error-code');
-  const trustedCode = statedCode && TRUSTED_SIDECAR_ERROR_CODES.has(statedCode) ? statedCode : null;
-  const isAmbiguous = submission && UNKNOWN_OUTCOME_CODES.some((code) => code === error.code);
-  const code = trustedCode ?? codeOfCallStatus(error.code, isAmbiguous);
-  const classification = classify(trustedCode, error, isAmbiguous);
+  const knownCode = statedCode && TRUSTED_SIDECAR_ERROR_CODES.has(statedCode) ? statedCode : null;
+  const mayHaveAcceptedPrompt =
+    submission && UNKNOWN_OUTCOME_CODES.some((code) => code === error.code);
+  const code = knownCode ?? codeOfCallStatus(error.code, mayHaveAcceptedPrompt);
+  const classification = classify(knownCode, error, mayHaveAcceptedPrompt);
 
   const messageForClass = {
     submission_ambiguous: UNKNOWN_OUTCOME,

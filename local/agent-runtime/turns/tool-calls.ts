@@ -130,6 +130,7 @@ async function createPermissionRequestView(
   workingFolder: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
+  // `showsFolder` means that others can then read all changes in the folder, for example after a push.
   if (workingFolder && isForGuest && view.showsFolder) {
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInNextCommit(workingFolder.folder, 'all', hidingRule);
@@ -148,6 +149,7 @@ async function createPermissionRequestView(
   }
   if (workingFolder && view.file) {
     const effect = await getWarningAboutFileChange(workingFolder.folder, view.file, isForGuest);
+    // `anywhere` means that the call can have effects outside the project.
     if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
   }
   return { ...view, reason: view.about ?? '' };
@@ -177,6 +179,7 @@ async function askForPermission(
   guest: PromptAuthor | null,
   createCallContext: () => ToolCallContext,
 ): Promise<PermissionAnswer> {
+  // These two functions are called only if the user must be asked. The first one returns the planned change of a file.
   const findChange = async () => {
     const plan = await runWithRestrictionsForCollaborator(context, async () =>
       tool.plan?.(call.input, createCallContext()),
@@ -325,6 +328,7 @@ async function runCall(
       );
     }
     const view = tool.view(call.input);
+    // A call that uses a secret file may contain secrets itself, so the transcript shows only the file's name.
     const viewWithoutSecrets = secretFile
       ? { ...view, verb: view.command ? 'Use' : view.verb, target: secretFile }
       : view;

@@ -378,6 +378,7 @@ function createCommandRecord(event: CommandEvent, sequence: number): CommandReco
     snapshot: null,
     turn_started_at: null,
     turn_elapsed_ms: null,
+    // An interrupt is a steering message for the running turn. `since` determines the order of steering messages.
     steers:
       command.kind === 'interrupt'
         ? { command_id: command.expected_active_command_id ?? null, since: sequence }
@@ -403,20 +404,24 @@ const findWaitingTarget = (step: Step, { target_command_id }: ConversationComman
   step.waiting.find((record) => record.command.command_id === target_command_id);
 
 /** Turns a waiting prompt into a steering message for the running turn, if that is still possible. */
-function promoteToSteering(step: Step, record: CommandRecord): void {
-  const sequence = record.actor_sequence;
-  const target = findWaitingTarget(step, record.command);
+function promoteToSteering(step: Step, request: CommandRecord): void {
+  const sequence = request.actor_sequence;
+  const waitingPrompt = findWaitingTarget(step, request.command);
   const turnId = step.active?.command.command_id;
   const isExpectedTurn =
-    turnId !== undefined && turnId === record.command.expected_active_command_id;
+    turnId !== undefined && turnId === request.command.expected_active_command_id;
   const canPromote =
-    isExpectedTurn && !step.stopping && target !== undefined && !target.interrupt_reserved;
-  step.accepted = step.save({ ...record, promotion_applied: canPromote });
-  if (!target) return;
+    isExpectedTurn &&
+    !step.stopping &&
+    waitingPrompt !== undefined &&
+    !waitingPrompt.interrupt_reserved;
+  step.accepted = step.save({ ...request, promotion_applied: canPromote });
+  if (!waitingPrompt) return;
+  // Stores the outcome even if the prompt can't be turned into a steering message.
   step.wait({
-    ...target,
+    ...waitingPrompt,
     latest_promotion_outcome: { applied: canPromote, actor_sequence: sequence },
-    steers: canPromote ? { command_id: turnId, since: sequence } : target.steers,
+    steers: canPromote ? { command_id: turnId, since: sequence } : waitingPrompt.steers,
   });
 }
 

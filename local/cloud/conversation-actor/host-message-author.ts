@@ -30,16 +30,20 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   return isFound;
 }
 
+/** Returns the ID of the turn whose answer suggested this prompt, or null if no recent answer did. */
 function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): string | null {
   const latestTurns = store.turnsBefore(prompt.conversation_id, TRANSCRIPT_END, SEARCHED_TURNS);
   const getTurnId = (turn: StoredCommand) => parseStoredCommand(turn).command.command_id;
 
-  const endOfTurnId = PRESSED_SUGGESTION_ID.exec(prompt.command_id)?.[1];
-  if (endOfTurnId) {
-    const turn = latestTurns.findLast((turn) => getTurnId(turn).split(':').at(-1) === endOfTurnId);
+  const lastPartOfTurnId = PRESSED_SUGGESTION_ID.exec(prompt.command_id)?.[1];
+  if (lastPartOfTurnId) {
+    const turn = latestTurns.findLast(
+      (turn) => getTurnId(turn).split(':').at(-1) === lastPartOfTurnId,
+    );
     if (turn) return getTurnId(turn);
   }
 
+  // If no turn was found by its ID, searches for an answer that suggests the text of this prompt.
   const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

@@ -86,6 +86,7 @@ export function serializeTurnsAroundMessage(
   const target = store.byMessage(conversationId, messageId);
   if (!target) return null;
   const targetPosition = target.execution_sequence ?? 0;
+  // `counts` are numbers of messages. Each turn has two: the prompt and the answer.
   const olderCount = Math.ceil(counts.before / 2);
   const newerCount = Math.ceil(counts.after / 2);
 

@@ -60,12 +60,14 @@ export const getSubagentResultCommandId = (delegationId: string) => `delegation:
 export function createSubagentStore(database: Database.Database) {
   const { one, all, run } = createPreparedStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
+  // In these queries, `d` is the delegation, and `c` is the command with the subagent's task.
   const list = all<Delegation>(
     `SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ?
      ORDER BY d.created_at DESC, d.id LIMIT ? OFFSET ?`,
   );
   const read = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ? AND d.id = ?`);
   const ofChild = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.child_id = ?`);
+  // A result has already been sent if the parent conversation contains a command with it.
   const unsentResults = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands

@@ -28,6 +28,7 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
         await appendFile(file, text, { mode: 0o600 });
         return;
       }
+      // Replaces the file with the log in memory, which is shorter, because it contains only the latest output.
       fileLength = 0;
       await writeFile(file, log.text, { mode: 0o600 });
     }

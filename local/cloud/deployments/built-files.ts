@@ -128,6 +128,7 @@ export async function recordFilesBuiltAtFirstStart(
       previousAppVersionFolder !== null &&
       (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
+    // Marks new files in the same way as those from before the build, because the build hasn't created them.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }

@@ -20,12 +20,14 @@ export async function adviseToReplaceLocalhostAddress(
   const ownPorts: string[] = [];
   const defaultAddresses: { variable: string; port: string }[] = [];
   for (const line of stdout.split('\n')) {
+    // A line contains, for example, `env.PORT ?? 3000` or `env.BASE_URL ?? 'http://localhost:3000`.
     const { name, addressStart, port } = PARTS.exec(line)?.groups ?? {};
     if (!name || !port) continue;
     if (addressStart) defaultAddresses.push({ variable: name, port });
     if (name === 'PORT') ownPorts.push(port);
   }
 
+  // An address with the port on which the app itself listens is the app's own address.
   const ownAddress = defaultAddresses.find(
     ({ variable, port }) => ownPorts.includes(port) && !appVariables[variable],
   );

@@ -62,16 +62,17 @@ async function findAdvice(
   endOfLog: string,
   failed: FailedVersion,
 ): Promise<string | null> {
-  const { folder, given } = failed;
+  const { folder, given: definedNames } = failed;
   if (message.startsWith(EMPTY_PAGE))
-    return suggestMissingEnvironmentVariables(folder, message, given);
+    return suggestMissingEnvironmentVariables(folder, message, definedNames);
+  // A type error is a mistake in the app's code, so none of the advice below would help.
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (
     (await adviseOnMissingBuild(folder, endOfLog)) ??
     (await adviseOnNodeVersion(failed)) ??
     (await adviseOnMissingFileError(folder, endOfLog)) ??
-    (await suggestMissingEnvironmentVariables(folder, endOfLog, given))
+    (await suggestMissingEnvironmentVariables(folder, endOfLog, definedNames))
   );
 }
 

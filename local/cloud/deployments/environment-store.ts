@@ -4,10 +4,10 @@ import type { Deployment } from './deployment-store';
 
 export function createEnvironmentVariableStore(database: Database.Database) {
   const { one, all, run } = createPreparedStatementFactory(database);
-  const highest = one<{ version: number | null }>(
+  const findHighestVersion = one<{ version: number | null }>(
     'SELECT max(environment_version) AS version FROM deployments WHERE project_id = ?',
   );
-  const failed = one<{ version: number | null }>(
+  const findNewestFailedVersion = one<{ version: number | null }>(
     `SELECT max(environment_version) AS version FROM deployments
      WHERE project_id = ? AND status = 'failed' AND environment_version > ?`,
   );
@@ -20,9 +20,11 @@ export function createEnvironmentVariableStore(database: Database.Database) {
     lastLive: one<Deployment>(
       `SELECT * FROM deployments WHERE project_id = ? AND status = 'live' AND environment IS NOT NULL`,
     ),
-    highestVersion: (projectId: string) => highest(projectId)?.version ?? 0,
+    /** Returns the current version number of a project's environment variables. It increases with each change. */
+    highestVersion: (projectId: string) => findHighestVersion(projectId)?.version ?? 0,
+    /** Returns the newest version of the variables with which a later deployment has failed, or null. */
     failedVersion: ({ project_id, environment_version }: Deployment) =>
-      failed(project_id, environment_version)?.version ?? null,
+      findNewestFailedVersion(project_id, environment_version)?.version ?? null,
     addedNames: (projectId: string) => names(projectId).map(({ name }) => name),
     addName: (projectId: string, name: string) => void insertName(projectId, name),
   };

@@ -28,10 +28,10 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
   return [...new Set((await Promise.all(listed)).flat())].filter(hasGitEntry);
 }
 
-async function listPointers(version: string): Promise<string[]> {
+async function listPointers(versionFolder: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const result = await runCommand(getCloudServiceGitPath(), args, version);
+    const result = await runCommand(getCloudServiceGitPath(), args, versionFolder);
     const { code, stdout, stderr, spawnError } = result;
     // Exit code 1 means that nothing was found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
@@ -42,9 +42,9 @@ async function listPointers(version: string): Promise<string[]> {
 }
 
 /** Finds a file in the folders in which Git LFS stores fetched files. Returns null if the user hasn't fetched it. */
-async function findLargeFile(stores: Iterable<string>, id: string): Promise<string | null> {
-  for (const store of stores) {
-    const file = join(store, id.slice(0, 2), id.slice(2, 4), id);
+async function findLargeFile(lfsFolders: Iterable<string>, id: string): Promise<string | null> {
+  for (const lfsFolder of lfsFolders) {
+    const file = join(lfsFolder, id.slice(0, 2), id.slice(2, 4), id);
     if (await pathExists(file)) return file;
   }
   return null;
@@ -53,20 +53,21 @@ async function findLargeFile(stores: Iterable<string>, id: string): Promise<stri
 /**
  * Replaces the pointers that Git LFS stores in a commit with the large files themselves, if the user has fetched them.
  */
-async function copyLargeFiles(version: string, checkouts: readonly string[]): Promise<void> {
-  const pointers = await listPointers(version);
-  if (pointers.length === 0) return;
-  const stores = await Promise.all(
+async function copyLargeFiles(versionFolder: string, checkouts: readonly string[]): Promise<void> {
+  const pointerPaths = await listPointers(versionFolder);
+  if (pointerPaths.length === 0) return;
+  // Worktrees of the same repository share this folder, so it can occur several times.
+  const lfsFolders = await Promise.all(
     checkouts.map(async (folder) => {
       const gitFolder = await runGit(['rev-parse', '--git-common-dir'], folder);
       return resolve(folder, gitFolder, 'lfs/objects');
     }),
   );
-  for (const path of pointers) {
-    const text = await readFile(join(version, path), 'utf8');
+  for (const path of pointerPaths) {
+    const text = await readFile(join(versionFolder, path), 'utf8');
     const id = text.startsWith(LFS_POINTER) ? LFS_OBJECT_ID.exec(text)?.[1] : undefined;
-    const largeFile = id && (await findLargeFile(new Set(stores), id));
-    if (largeFile) await copyFile(largeFile, join(version, path), constants.COPYFILE_FICLONE);
+    const largeFile = id && (await findLargeFile(new Set(lfsFolders), id));
+    if (largeFile) await copyFile(largeFile, join(versionFolder, path), constants.COPYFILE_FICLONE);
   }
 }
 

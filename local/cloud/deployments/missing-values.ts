@@ -36,11 +36,13 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
     const names = (error.match(VARIABLE) ?? []).filter(
       (name) => namesInCode.includes(name) || (isAboutEnvironment && hasNoValue(name)),
     );
+    // If an error names alternatives, such as “Set API_KEY or API_TOKEN”, one of them is enough.
     const listsAlternatives = / or\b/.test(error);
     return listsAlternatives ? names.slice(0, 1) : names;
   });
   if (namesInErrors.length > 0) return [...new Set(namesInErrors)];
 
+  // If no error names a variable, returns the variables in the code whose names suggest a secret or URL.
   const needsSecretOrUrl = errors.some((error) => NEEDS_VALUE.test(error));
   if (!needsSecretOrUrl) return [];
   return [...new Set(namesInCode.filter((name) => SECRET_OR_URL_NAME.test(name)))];

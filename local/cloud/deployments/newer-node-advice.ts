@@ -43,14 +43,15 @@ export async function getAdviceToInstallNewerNode(
     ...findRangesInLog(appLog),
   ];
 
-  const oldestVersions = requiredRanges.flatMap((range) => {
+  // For each requirement that the installed version doesn't meet, finds the oldest newer version that meets it.
+  const minimumVersions = requiredRanges.flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];
     const alternatives = range.split('||').flatMap((part) => semver.minVersion(part) ?? []);
     const newerAlternatives = alternatives.filter((version) => semver.gt(version, installed));
     return semver.sort(newerAlternatives).slice(0, 1);
   });
-  const [requiredVersion] = semver.rsort(oldestVersions);
+  const [requiredVersion] = semver.rsort(minimumVersions);
   if (!requiredVersion) return null;
   const shortVersion = requiredVersion.version.replace(/(?:\.0)+$/, '');
   return `The app requires Node.js ${shortVersion} or newer, but version ${installed} is installed. Install a newer version, restart Vostrel, then publish again.`;

@@ -73,6 +73,7 @@ export async function replacePublishedVersion(
     // Some servers report no error if their port is taken. A missing port shows that such a server has failed.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
+    // Without a conflict, ending the former version wouldn't help, so an error of the new version is final.
     const canRunTogether = hasAllServers && !hasConflict();
     if (canRunTogether || signal.aborted) {
       if (!newSite) throw startError;

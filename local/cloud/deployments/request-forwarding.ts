@@ -66,6 +66,7 @@ function sendResponse(
   else answer.pipe(response);
 }
 
+/** Sends the app's response to the visitor, or status 404 if the response reveals a private file. */
 async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,

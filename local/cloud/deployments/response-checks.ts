@@ -25,6 +25,7 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
+/** Returns the beginnings of private files that the address may refer to. Responses that start with one are refused. */
 async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
   // An empty string blocks every response, because every text starts with it.
   if (NEVER_PUBLIC.test(address)) return [''];
@@ -38,6 +39,7 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
+    // Servers may convert code, so its text can't be compared. An empty string stands for any text.
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
     const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
@@ -51,34 +53,32 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
 }
 
 /** Returns a function that checks whether a response contains a private file, or null if none is needed. */
-export async function createCheckForPrivateFileInResponse(
-  requestUrl: string,
-  privateFiles: VisitorAccessRules,
-) {
+export async function createCheckForPrivateFileInResponse(url: string, rules: VisitorAccessRules) {
   // File systems may record the time of a change up to 10 ms too early.
   const requestedAt = Date.now() - 20;
-  const address = decode(requestUrl);
-  const { files, names } = await privateFiles.serverParts;
+  const address = decode(url);
+  const { files, names } = await rules.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
   if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
-  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(requestUrl) ?? [];
+  // If the address simply names files, and all of them are public, the response needs no check.
+  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
-  const arePrivate = await Promise.all(matchingFiles.map(privateFiles.isPrivate));
+  const arePrivate = await Promise.all(matchingFiles.map(rules.isPrivate));
   if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;
 
   return async (answer: IncomingMessage) => {
-    const privateStarts = await findPrivateStarts(privateFiles, address, requestedAt);
-    let read = Buffer.alloc(0);
-    if (privateStarts.length === 0) return read;
+    const privateStarts = await findPrivateStarts(rules, address, requestedAt);
+    let receivedBytes = Buffer.alloc(0);
+    if (privateStarts.length === 0) return receivedBytes;
     // Refuses compressed responses, because they can't be compared with private files.
     if (answer.headers['content-encoding']) return null;
     for await (const piece of answer.iterator({ destroyOnReturn: false })) {
-      read = Buffer.concat([read, piece]);
-      const text = textOf(read);
+      receivedBytes = Buffer.concat([receivedBytes, piece]);
+      const text = textOf(receivedBytes);
       if (privateStarts.some((start) => text.startsWith(start))) return null;
       const mayStillBePrivate = privateStarts.some((start) => start.startsWith(text));
-      if (!mayStillBePrivate || read.length > 4 * COMPARED) break;
+      if (!mayStillBePrivate || receivedBytes.length > 4 * COMPARED) break;
     }
-    return read;
+    return receivedBytes;
   };
 }

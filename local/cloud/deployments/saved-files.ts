@@ -67,6 +67,7 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   return unchangedFiles;
 }
 
+/** Returns the files that have changed since the build recorded them, or since the commit if there is no record. */
 async function findWrittenFiles(
   versionFolder: string,
   files: readonly string[],
@@ -75,9 +76,9 @@ async function findWrittenFiles(
 ): Promise<Set<string>> {
   const writtenFiles = new Set<string>();
   for (const path of files) {
-    const builtFile = buildRecord?.get(path);
-    const isUnchanged = builtFile
-      ? await isUnchangedSinceRecorded(versionFolder, path, builtFile)
+    const recordedFile = buildRecord?.get(path);
+    const isUnchanged = recordedFile
+      ? await isUnchangedSinceRecorded(versionFolder, path, recordedFile)
       : unchangedCommittedFiles.has(path);
     if (!isUnchanged) writtenFiles.add(path);
   }
@@ -107,7 +108,9 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     unchangedCommittedFiles,
   );
 
+  // A database must stay together with its journal, even if only the journal has changed.
   const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
+  // Uncommitted files in the same top-level folder as a changed file may belong to the app's data, too.
   const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
   writtenFolders.delete(null);
   const relatedFiles = files.filter((path) => {

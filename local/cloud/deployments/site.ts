@@ -133,10 +133,12 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getBuiltProjectFiles(options.folder);
-  const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
+  // If a version was already live, its top folder can be served even if `findAppToPublish` finds no app in it.
+  const pagesOfLiveVersion =
+    options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.
   const keepNextDevCommand = options.wasLive && !(await hasNextBuild(options.folder));
-  const app = (await findAppToPublish(files, built, { keepNextDevCommand })) ?? livePages;
+  const app = (await findAppToPublish(files, built, { keepNextDevCommand })) ?? pagesOfLiveVersion;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);

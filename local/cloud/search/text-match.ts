@@ -2,8 +2,8 @@ import { MARKDOWN_MARK, removeMarkdownMarks } from '../../../base/common/markdow
 import { markdownToPlainText } from '../../../base/common/markdown-to-plain-text';
 import { containsMatch, createPhrasePattern } from '../../../base/common/search-pattern';
 
-const LENGTH = 160;
-const LEAD = 40;
+const SNIPPET_LENGTH = 160;
+const LENGTH_BEFORE_MATCH = 40;
 
 export interface Snippet {
   snippet: string;
@@ -47,8 +47,10 @@ export function createSnippet(message: string, pattern: RegExp): Snippet {
   // Cuts the text between code points, so that no character is split.
   const codePoints = [...text];
   const matchStart = countCodePoints(text.slice(0, Math.max(0, text.search(pattern))));
-  const snippetStart = matchStart > LENGTH - LEAD ? matchStart - LEAD : 0;
-  const snippetEnd = snippetStart + LENGTH;
+  // Starts at the beginning of the text if the match is then visible, and otherwise shortly before the match.
+  const snippetStart =
+    matchStart > SNIPPET_LENGTH - LENGTH_BEFORE_MATCH ? matchStart - LENGTH_BEFORE_MATCH : 0;
+  const snippetEnd = snippetStart + SNIPPET_LENGTH;
   const visibleText = codePoints.slice(snippetStart, snippetEnd).join('');
   const isCutBefore = examinedStart > 0 || snippetStart > 0;
   const isCutAfter = examinedEnd < message.length || snippetEnd < codePoints.length;

@@ -15,6 +15,7 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   if (protocol !== 'https:') throw failure;
 
   const urlWithoutSuffix = href.replace(/\.git$/, '');
+  // `insteadOf` can't be used for this URL. It replaces the beginning of URLs, so it would add “.git” to `href`, too.
   if (spelling === urlWithoutSuffix) {
     return [
       { key: `credential.${spelling}.helper`, value: helperCommand },
@@ -46,6 +47,7 @@ export function gitCredentialHelperEnvironment(
     throw invalid('Verified Git authentication is required.');
   }
   const canonical = new URL(canonicalUrl);
+  // Git compares URLs literally, so each other way to write the repository's URL needs its own settings.
   const otherSpellings = [...new Set(verifiedSpellings)].filter(
     (spelling) => spelling !== canonicalUrl,
   );

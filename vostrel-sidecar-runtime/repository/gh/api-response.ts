@@ -9,9 +9,9 @@ const WITHOUT_BODY = [204, 205, 304];
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const statusLine = STATUS_LINE.exec(text);
   const emptyLine = EMPTY_LINE.exec(text);
-  const hasHead = statusLine && emptyLine && emptyLine.index >= statusLine[0].trimEnd().length;
-  if (!hasHead) throw new Error('Missing GitHub response status');
+  if (!statusLine || !emptyLine) throw new Error('Missing GitHub response status');
   const status = Number(statusLine.groups?.status);
+  // `gh` also exits with an error code if GitHub has responded with an error status.
   const isComplete = exitCode === 0 || (exitCode !== null && status >= 400);
   if (status < 200 || status > 599 || !isComplete) throw new Error('Incomplete GitHub response');
 

@@ -38,10 +38,12 @@ function findMergeBlock({ raw, state, policy }: Found): MergeRefusalReason | nul
   if (state !== 'open') return 'closed';
   if (raw.draft === true) return 'draft';
   if (raw.mergeable === false) return 'conflicts';
+  // `policy` is null if the base branch's rules couldn't be read.
   if (!policy) return 'policy_unverifiable';
   if (policy.queueRequired) return 'merge_queue_required';
   if (!policy.bypassSafe) return 'bypass_unprovable';
   if (!policy.squashAllowed) return 'squash_not_allowed';
+  // A complete response contains this property, even if auto-merge is off.
   if (!('auto_merge' in raw)) return 'policy_unverifiable';
   if (raw.auto_merge) return 'auto_merge_enabled';
   if (raw.mergeable === null || raw.mergeable_state === 'unknown') return 'mergeability_pending';
@@ -91,27 +93,28 @@ async function proveMerge(
   const [owner, name] = fullName.split('/');
   const { repository } = await http.graphql(RESULT, { owner, name, number });
   const { databaseId, pullRequest } = record(repository);
-  const merged = record(pullRequest);
-  const { oid, parents } = record(merged.mergeCommit);
+  const mergedPullRequest = record(pullRequest);
+  const { oid, parents } = record(mergedPullRequest.mergeCommit);
   const { totalCount, nodes } = record(parents);
   const mergeCommit = sha(oid);
   const parentCommits = Array.isArray(nodes) ? nodes.map((node) => sha(record(node).oid)) : [];
+  // Pull requests are squashed, so the merge commit has only one parent: the previous commit of the base branch.
   const isRequestedMerge =
     String(databaseId) === repositoryId &&
-    merged.number === number &&
-    merged.merged === true &&
-    merged.headRefOid === expectedHead &&
-    isActor(merged.mergedBy) &&
+    mergedPullRequest.number === number &&
+    mergedPullRequest.merged === true &&
+    mergedPullRequest.headRefOid === expectedHead &&
+    isActor(mergedPullRequest.mergedBy) &&
     mergeCommit !== expectedHead &&
     totalCount === 1 &&
     parentCommits.length === 1;
   if (!isRequestedMerge) throw unknownWrite();
 
-  const [parent] = parentCommits;
-  if (parent === baseBefore) return mergeCommit;
+  const [baseAtMerge] = parentCommits;
+  if (baseAtMerge === baseBefore) return mergeCommit;
   // If other pull requests were merged in the meantime, the merge commit has a newer parent than `baseBefore`. This
   // parent must contain `baseBefore`.
-  const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
+  const path = `${http.repositoryPath}/compare/${baseBefore}...${baseAtMerge}`;
   const { status, merge_base_commit } = record(await http.json(path));
   const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;
   if (!containsBase) throw unknownWrite();

@@ -63,13 +63,17 @@ function checkPolicy(
   return { baseBefore: sha(policy.base_sha), actor };
 }
 
-function isProven(
-  proof: ProviderRecord,
+/**
+ * Returns whether the service's record confirms that this user has merged the expected commit. Pull requests are
+ * squashed, so the merge commit has only one parent: the previous commit of the base branch.
+ */
+function isExpectedMerge(
+  mergeRecord: ProviderRecord,
   { raw }: FetchedPullRequest,
   { baseBefore, actor }: MergePolicy,
   expectedHead: string,
 ): boolean {
-  const { head_sha, merge_commit_sha, merged_by, expected_actor, parents } = proof;
+  const { head_sha, merge_commit_sha, merged_by, expected_actor, parents } = mergeRecord;
   return (
     head_sha === expectedHead &&
     merge_commit_sha === raw.merge_commit_sha &&
@@ -114,13 +118,14 @@ export async function mergePullRequestOnVostrelGit({
       summary.head_sha === expectedHead ? refusal : headChanged(summary.head_sha, true),
   });
   try {
-    const proof = record(await session.call({ action: 'merge.result', number }));
-    if (!isProven(proof, mergedPullRequest, policy, expectedHead)) throw unknownWrite();
+    const mergeRecord = record(await session.call({ action: 'merge.result', number }));
+    if (!isExpectedMerge(mergeRecord, mergedPullRequest, policy, expectedHead))
+      throw unknownWrite();
     return {
       pr_number: number,
       head_sha: expectedHead,
       state: 'merged',
-      merge_commit_sha: sha(string(proof.merge_commit_sha)),
+      merge_commit_sha: sha(string(mergeRecord.merge_commit_sha)),
       ci,
     };
   } catch {

@@ -41,10 +41,10 @@ export function removeOldestToolResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const firstUnread = findIndexAfterLastModelOutput(entries);
+  const firstUnseenByModel = findIndexAfterLastModelOutput(entries);
   let remainingCharacters = charactersToFree;
   return entries.map((entry, index) => {
-    const mustKeep = index >= firstUnread || remainingCharacters <= 0;
+    const mustKeep = index >= firstUnseenByModel || remainingCharacters <= 0;
     if (entry.type !== 'result' || mustKeep) return entry;
     const shorterEntry = withText(entry.result, LEFT_OUT);
     const freedCharacters = countCharactersAsJson(entry) - countCharactersAsJson(shorterEntry);
@@ -54,16 +54,19 @@ export function removeOldestToolResults(
   });
 }
 
-/** Removes new tool results that don't fit into the given number of characters. */
+/**
+ * Removes tool results that don't fit into the given number of characters. Only affects results that the model hasn't
+ * read yet.
+ */
 export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const firstUnread = findIndexAfterLastModelOutput(entries);
+  const firstUnseenByModel = findIndexAfterLastModelOutput(entries);
   let remainingCharacters = maxCharacters;
   let hasKeptResult = false;
   return entries.map((entry, index) => {
-    if (entry.type !== 'result' || index < firstUnread) return entry;
+    if (entry.type !== 'result' || index < firstUnseenByModel) return entry;
     const { output } = entry.result;
     const size = countCharactersAsJson(entry);
     if (size <= remainingCharacters) {
@@ -72,6 +75,7 @@ export function removeOversizedResults(
       return entry;
     }
     const isText = output.type === 'text' || output.type === 'error-text';
+    // If no result has been kept yet, shortens this one instead, so that the model can read at least a part of it.
     if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
     remainingCharacters = 0;
     hasKeptResult = true;
@@ -112,11 +116,13 @@ export function replaceOldEntriesWithSummary(
 ): MemoryEntry[] {
   const olderEntries = entries.slice(0, firstKeptIndex);
   const newerEntries = entries.slice(firstKeptIndex);
+  // Entries of the type `heard` are prompts.
   const startOfTurn = olderEntries.findIndex(
     (entry) => entry.type === 'heard' && entry.command_id === currentTurnId,
   );
   const entriesOfTurn = startOfTurn < 0 ? [] : olderEntries.slice(startOfTurn);
   const prompts = entriesOfTurn.filter(({ type }) => type === 'heard');
+  // Each entry with rules contains all of them, so only the last one is needed.
   const rules = newerEntries.some(isRules) ? undefined : olderEntries.findLast(isRules);
   const hasNewerPlan = findLastPlan(newerEntries) !== undefined;
   return [

@@ -46,6 +46,7 @@ function readEntries(output: string): Entry[] {
         deletions: 0,
         ...(previousName !== undefined && { previous_filename: previousName }),
       },
+      // “T” means that the type has changed, for example from a file to a symbolic link.
       isTwofold: letter === 'T',
     });
   }
