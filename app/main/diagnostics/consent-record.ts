@@ -58,6 +58,8 @@ export function resetCloudConsentUnlessGivenHere(
   if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
     ...consentInCloud,
+    // Consent to earlier privacy terms stays 'allowed', so that the settings ask the user to accept the new terms.
+    // Nothing is shared without a `consentEpoch`.
     state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
     consentEpoch: null,
     proofExpiresAt: null,

@@ -74,6 +74,7 @@ async function requestJson(
   try {
     return { statusCode, isOk, body: await response.json() };
   } catch (error) {
+    // If Google refuses this request, the caller only needs the status code, so the response needn't be JSON.
     if (!isOk && phase === 'drive_about_lookup') return { statusCode, isOk, body: null };
     const details = { reason: 'invalid_json', statusCode, errorName: getErrorClassName(error) };
     return fail(phase, messages.unreadableResponse, details, error);

@@ -50,6 +50,8 @@ async function fetchAuthorizationUrl(
     ticket_code_challenge: pkceChallenge(attempt.ticketCodeVerifier),
     electron_callback_url: callbackUrl,
   };
+  // The local cloud service only accepts sign-ins from the user who runs it. The signature proves that this process can
+  // read that user's key file.
   const headers = keyFile && {
     'X-Vostrel-Owner': await signWithLocalCloudKey(keyFile, body.ticket_code_challenge),
   };

@@ -135,7 +135,7 @@ install_update
 
 /** Returns a script that replaces the application after it has quit, and opens the new version. */
 export function createInstallScript(options: InstallScriptOptions): string {
-  const texts = {
+  const shellVariables = {
     journal_path: options.journalPath,
     target_version: options.targetVersion,
     artifact_path: options.artifactPath,
@@ -146,7 +146,8 @@ export function createInstallScript(options: InstallScriptOptions): string {
     install_folder: options.installFolder,
     bundle_identifier: options.bundleIdentifier,
   };
-  const inJournal = {
+  // The script writes these values to its journal, which is a JSON file. They are therefore passed as JSON too.
+  const journalFields = {
     target_version: options.targetVersion,
     artifact_path: options.artifactPath,
     app_bundle_path: options.appBundlePath,
@@ -159,8 +160,8 @@ export function createInstallScript(options: InstallScriptOptions): string {
     '#!/bin/bash',
     'set -euo pipefail',
     `export PATH=${quoteForShell(options.toolFolders ?? SYSTEM_TOOLS)}`,
-    ...Object.entries(texts).map(([name, text]) => `${name}=${quoteForShell(text)}`),
-    ...Object.entries(inJournal).map(
+    ...Object.entries(shellVariables).map(([name, text]) => `${name}=${quoteForShell(text)}`),
+    ...Object.entries(journalFields).map(
       ([name, text]) => `${name}_json=${quoteForShell(JSON.stringify(text))}`,
     ),
     `parent_pid=${Math.trunc(options.parentPid)}`,

@@ -23,6 +23,7 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isCertainInResponse) => {
+      // Ignores a late response to an earlier message, which was sent while the user could still cancel.
       if (isCertainInResponse === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

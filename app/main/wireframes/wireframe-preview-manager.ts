@@ -153,6 +153,7 @@ export class WireframePreviewManager {
   }
 }
 
+/** Returns the wireframe's HTML if the URL contains the ID of the latest load. Requests of earlier loads fail. */
 function respondToRequest(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
   const { host, pathname } = new URL(url);
   if (host !== 'preview' || !loadId || pathname.split('/')[1] !== loadId) {

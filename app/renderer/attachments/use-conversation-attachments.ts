@@ -114,6 +114,7 @@ export function useConversationAttachments({
   const platform = usePlatform();
   const attachments = useMemo(() => new ConversationAttachments(conversationId), [conversationId]);
   const listing = useSyncExternalStore(attachments.subscribe, attachments.getSnapshot);
+  // The list of files is only needed if a message refers to a file.
   useEffect(() => (namedFiles ? attachments.read() : undefined), [attachments, namedFiles]);
   const actions = useMemo(() => attachmentActions(attachments, platform), [attachments, platform]);
   return useMemo(
@@ -124,6 +125,7 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
+        // The list may not contain the file yet, because the prompt with this file is still being sent.
         isLeaving(reference)
           ? { status: 'loading', displayName: reference }
           : resolveAttachment(listing, reference),

@@ -50,7 +50,9 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
+    // The prompt of another chat stays until this chat has one.
     if (!previousOfChat) return previous;
+    // A prompt that is still being sent may have no row yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

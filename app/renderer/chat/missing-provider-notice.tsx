@@ -23,6 +23,7 @@ export function MissingProviderNotice({
 }) {
   const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
+  // Hides the same suggestion in the sidebar while it is shown here, or if the chat uses the host's AI.
   useProviderNudgeSuppression(isShownInChat || isForHost);
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;

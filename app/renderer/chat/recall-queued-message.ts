@@ -73,6 +73,7 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
+  // A saved record means that an earlier attempt to recall the message didn't finish.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
     const state = await inputs.getQueuedCommandState(message);
@@ -90,6 +91,7 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
   // Saves the message before it is removed from the queue, because its text could be lost otherwise.
   await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
+  // If the outcome is unknown, the record is kept, so that the next attempt first checks the state of the message.
   if (outcome === 'not_canceled') record.clear();
   return outcome === 'canceled';
 }

@@ -39,13 +39,14 @@ const QUESTION = '.permission-request-card';
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
   let previousClearance = 0;
-  let heightWithRequest: number | null = null;
+  // The height of the transcript and of the controls below it, including the answered request.
+  let heightToKeep: number | null = null;
   return (clearance: number, hasRequest: boolean, isWorking: boolean) => {
     if (!thread) return;
     const wasAnswered = previousHadRequest && !hasRequest;
-    if (!isWorking) heightWithRequest = null;
-    else if (wasAnswered) heightWithRequest = getHeight(thread) + previousClearance;
-    thread.style.minHeight = heightWithRequest === null ? '' : `${heightWithRequest - clearance}px`;
+    if (!isWorking) heightToKeep = null;
+    else if (wasAnswered) heightToKeep = getHeight(thread) + previousClearance;
+    thread.style.minHeight = heightToKeep === null ? '' : `${heightToKeep - clearance}px`;
     previousHadRequest = hasRequest;
     previousClearance = clearance;
   };

@@ -7,9 +7,13 @@ const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 const hasText = (field: Element): boolean =>
   (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')).trim() !== '';
 
-const isWriting = (wasFieldKept: boolean): boolean =>
+/**
+ * Returns whether the user is writing a prompt. If the composer stayed visible during the previous request, it only has
+ * to contain text. Otherwise, it must also have the focus.
+ */
+const isWriting = (wasComposerKept: boolean): boolean =>
   [...document.querySelectorAll(FIELDS)].some(
-    (field) => hasText(field) && (wasFieldKept || field === document.activeElement),
+    (field) => hasText(field) && (wasComposerKept || field === document.activeElement),
   );
 
 /**
@@ -21,14 +25,22 @@ export function useIsComposerReplacedByPermissionRequest(
   conversationId: string | null,
 ): boolean {
   const requestId = permissionRequest?.requestId ?? null;
-  const [asked, setAsked] = useState({ requestId, conversationId, keepsField: false });
-  if (asked.requestId !== requestId || asked.conversationId !== conversationId) {
-    const isNew = requestId !== null && asked.conversationId === conversationId;
-    setAsked({ requestId, conversationId, keepsField: isNew && isWriting(asked.keepsField) });
+  const [lastRequest, setLastRequest] = useState({
+    requestId,
+    conversationId,
+    keepsComposer: false,
+  });
+  if (lastRequest.requestId !== requestId || lastRequest.conversationId !== conversationId) {
+    const isNew = requestId !== null && lastRequest.conversationId === conversationId;
+    setLastRequest({
+      requestId,
+      conversationId,
+      keepsComposer: isNew && isWriting(lastRequest.keepsComposer),
+    });
   }
   return (
     permissionRequest !== null &&
     !isRequestFromCollaboratorOrSubagent(permissionRequest) &&
-    !asked.keepsField
+    !lastRequest.keepsComposer
   );
 }

@@ -30,9 +30,11 @@ export function useRestorePromptToComposer(
         return [...promptPills.filter(({ id }) => !currentIds.includes(id)), ...current];
       });
       const attachedIds = attachments.attachments.map(({ attachment_id }) => attachment_id);
-      const missing = getAttachmentNames(command)?.filter((id) => !attachedIds.includes(id)) ?? [];
+      // Despite its name, `getAttachmentNames` returns the IDs of uploaded files.
+      const missingIds =
+        getAttachmentNames(command)?.filter((id) => !attachedIds.includes(id)) ?? [];
       try {
-        const files = await loadQueuedAttachments(conversation_id, missing);
+        const files = await loadQueuedAttachments(conversation_id, missingIds);
         attachments.restoreQueued(conversation_id, files);
       } catch {
         showError(FILES_MISSING);

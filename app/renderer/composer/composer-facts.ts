@@ -61,6 +61,7 @@ export function getComposerStatus(conditions: ComposerConditions): ComposerStatu
   const hasContent =
     conditions.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
   const lockedReason = getTypingBlockReason(chat);
+  // Whether the prompt can be sent as soon as it has content.
   const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
 
   const acceptsSteering = isTurnRunning && conditions.takesSteers && conditions.isSteerReady;

@@ -2,11 +2,6 @@ import type { ChatInputProps } from './chat-input-props';
 import { ComposerModelControl } from './models/composer-model-control';
 import { PermissionModeSelector } from './models/permission-mode-selector';
 
-/**
- * The settings for the next prompt. Each control gets a new `key` when the settings are locked or unlocked, which
- * closes its open menu.
- */
-
 const HOST_DISCONNECTED = 'Connect the host before changing this setting.';
 const ONLY_HOST_MAY_CHANGE =
   'Agents work on the host’s computer, so only the host can change this.';
@@ -23,6 +18,7 @@ export function PermissionModeSetting({ isLocked, ...props }: SettingProps) {
   if (!permissionMode || !onPermissionModeChange) return null;
   return (
     <PermissionModeSelector
+      // A new key closes the open menu when the setting is locked or unlocked.
       key={String(isLocked)}
       value={permissionMode}
       onChange={onPermissionModeChange}
@@ -38,6 +34,7 @@ export function ModelSetting({ isLocked, ...props }: SettingProps) {
   if (!modelSelection || !availableProviders || !onModelChange) return null;
   return (
     <ComposerModelControl
+      // A new key closes the open menu when the setting is locked or unlocked.
       key={String(isLocked)}
       selection={modelSelection}
       availability={availableProviders}

@@ -37,5 +37,7 @@ export function canReuseMachineDetection(
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
   if (!isRecent(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
     return false;
+  // 'cached' means that the last request for the models failed, so an earlier list is used. That list must also be
+  // recent.
   return status !== 'cached' || isRecent(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }

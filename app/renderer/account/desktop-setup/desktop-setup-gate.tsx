@@ -36,6 +36,8 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
+  // Throws an error, so that `Promise.all` ends as soon as one request has found content, without waiting for the
+  // other.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats.');
@@ -65,6 +67,7 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
+  // Until this computer is ready for agents, only users who already have projects or chats can use the application.
   const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!mustCheckContent) return;

@@ -38,13 +38,14 @@ export function readCreditsNudgeState(userId: string | null): CreditsNudgeState 
   if (!status || !Number.isInteger(record?.dismissals)) return null;
   const dismissals = record?.dismissals as number;
 
-  const isPermanent =
+  // After a restart, a snoozed suggestion is shown again, unless the user has snoozed it too often.
+  const isKeptAfterRestart =
     status === 'shown' ||
     status === 'dismissed' ||
     (status === 'snoozed' && dismissals > MAX_SNOOZES);
   const sessionMark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
   const isFromThisSession = getSessionMark({ status, dismissals }) === sessionMark;
-  return { status: isPermanent || isFromThisSession ? status : 'shown', dismissals };
+  return { status: isKeptAfterRestart || isFromThisSession ? status : 'shown', dismissals };
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {

@@ -37,6 +37,10 @@ const lastResults = new Map<string, RouteResult>();
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
+/**
+ * Asks the main process where the project's code is stored. Returns `NOTHING` if backups aren't available in this
+ * window, and `UNKNOWN` if the check has failed.
+ */
 async function requestStorageLocation(
   projectId: string,
   projectPath: string,

@@ -19,12 +19,12 @@ const retryDelay = (attempts: number) =>
 /** Requests a backup. Only logs errors, because the backup's state reports them too. */
 export async function requestBackup(
   request: BackupRequest,
-  occasion = 'requestBackup',
+  nameInLog = 'requestBackup',
 ): Promise<void> {
   try {
     await getCodeBackupsApi()?.custodyRequestBackup?.(request);
   } catch (error) {
-    console.error(`[managed-custody] ${occasion} threw; ignoring:`, error);
+    console.error(`[managed-custody] ${nameInLog} threw; ignoring:`, error);
   }
 }
 
@@ -75,9 +75,9 @@ function useCustodyState(projectId: string | null, folderKey: string | null): Ma
  */
 function useBackupRetries(
   state: ManagedCustodyState,
-  isBackedUp: boolean,
+  usesVostrelBackups: boolean,
   folderKey: string | null,
-  request: (occasion: string) => void,
+  request: (nameInLog: string) => void,
 ): number | null {
   const attempts = useRef(0);
   const [nextRetryAt, setNextRetryAt] = useState<number | null>(null);
@@ -89,7 +89,7 @@ function useBackupRetries(
     const willRetry = state.kind === 'failed' && state.willRetry;
     const hasGivenUp = state.kind === 'failed' && !state.willRetry;
     if (state.kind === 'backed-up' || hasGivenUp) attempts.current = 0;
-    if (!isBackedUp || !willRetry) return;
+    if (!usesVostrelBackups || !willRetry) return;
     const delay = retryDelay(attempts.current);
     setNextRetryAt(Date.now() + delay);
     const timer = setTimeout(() => {
@@ -101,7 +101,7 @@ function useBackupRetries(
       clearTimeout(timer);
       setNextRetryAt(null);
     };
-  }, [state, isBackedUp, request]);
+  }, [state, usesVostrelBackups, request]);
   return nextRetryAt;
 }
 
@@ -119,16 +119,18 @@ export function useManagedCustodyBackup(
     ...routeResult
   } = useCodeStorageLocation(project);
   const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
+  // Null if the project has no folder on this computer.
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);
-  const isBackedUp = folderKey !== null && isRouteKnown && routeResult.route === 'forge';
+  // Whether the project's code is backed up to Vostrel Git, even if no backup has succeeded yet.
+  const usesVostrelBackups = folderKey !== null && isRouteKnown && routeResult.route === 'forge';
 
   const getConversationId = useLatest(conversationId);
   const request = useCallback(
-    (occasion?: string) => {
+    (nameInLog?: string) => {
       if (!projectId || !projectPath) return;
       const backupRequest = { projectId, projectPath, conversationId: getConversationId() };
-      void requestBackup(backupRequest, occasion);
+      void requestBackup(backupRequest, nameInLog);
     },
     [projectId, projectPath, getConversationId],
   );
@@ -140,11 +142,11 @@ export function useManagedCustodyBackup(
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {
     const backupKey = `${folderKey} ${providerChanges}`;
-    if (!isBackedUp || requestedBackups.current.has(backupKey)) return;
+    if (!usesVostrelBackups || requestedBackups.current.has(backupKey)) return;
     requestedBackups.current.add(backupKey);
     request('initial requestBackup');
-  }, [isBackedUp, folderKey, providerChanges, request]);
+  }, [usesVostrelBackups, folderKey, providerChanges, request]);
 
-  const nextRetryAt = useBackupRetries(state, isBackedUp, folderKey, request);
+  const nextRetryAt = useBackupRetries(state, usesVostrelBackups, folderKey, request);
   return { ...routeResult, state, nextRetryAt };
 }

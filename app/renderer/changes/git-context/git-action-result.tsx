@@ -14,16 +14,17 @@ interface GitActionResultProps {
 export function GitActionResult({ outcome, onContinue, onDismiss }: GitActionResultProps) {
   const { ok, nextStep, hasMoreToDo, message } = outcome;
   const { publishState, hasCommitsToPush } = useGitContext().actionView ?? {};
-  const commits = publishState && `${publishState.localHeadSha} ${hasCommitsToPush}`;
-  const knownCommits = useRef(commits);
+  const commitState = publishState && `${publishState.localHeadSha} ${hasCommitsToPush}`;
+  const previousCommitState = useRef(commitState);
+  // After a new commit or a push, the suggested next step may no longer be correct.
   const dismissOutdated = useEffectEvent(() => {
     if (nextStep) onDismiss();
   });
   useEffect(() => {
-    if (!commits || commits === knownCommits.current) return;
-    if (knownCommits.current) dismissOutdated();
-    knownCommits.current = commits;
-  }, [commits]);
+    if (!commitState || commitState === previousCommitState.current) return;
+    if (previousCommitState.current) dismissOutdated();
+    previousCommitState.current = commitState;
+  }, [commitState]);
   const needsUser = hasMoreToDo || nextStep;
   const resultTone = ok ? 'success' : 'error';
   const tone = needsUser ? 'warning' : resultTone;

@@ -67,11 +67,13 @@ function diffOf(path: string, { before, after, status }: SampleFile): string {
     equalAtEnd++;
   }
   const changedEnd = before.length - equalAtEnd;
+  // In git's diffs, the lines of an empty file begin at 0.
+  const firstLine = before.length > 0 ? 1 : 0;
   const markLines = (mark: string, lines: string[]) => lines.map((line) => `${mark}${line}`);
   return [
     `diff --git a/${path} b/${path}`,
     ...(status === 'untracked' ? ['new file mode 100644'] : []),
-    `@@ -${before.length && 1},${before.length} +1,${after.length} @@`,
+    `@@ -${firstLine},${before.length} +1,${after.length} @@`,
     ...markLines(' ', before.slice(0, equalAtStart)),
     ...markLines('-', before.slice(equalAtStart, changedEnd)),
     ...markLines('+', after.slice(equalAtStart, after.length - equalAtEnd)),

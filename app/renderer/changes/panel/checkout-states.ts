@@ -178,6 +178,10 @@ export const getPullRequestsWithoutCheckout = (
       entry.worktreeId === null && !states.some((state) => belongsToCheckout(state, entry)),
   );
 
+/**
+ * Returns the keys of a worktree's changes and pull requests, and the number of its rows in the list. There can be one
+ * more row than keys, because a status such as an error has a row but no key.
+ */
 function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
@@ -209,6 +213,7 @@ export function autoSelectedChangeKey(
   ];
   const checkoutRowCount = checkouts.reduce((sum, checkout) => sum + checkout.rowCount, 0);
   const rowCount = checkoutRowCount + otherPullRequests.length;
+  // An error or a loading message has a row but no key. It can only be seen in the list.
   const isSingleChange = keys.length === 1 && rowCount === 1;
   return isSingleChange ? (keys[0] ?? null) : null;
 }

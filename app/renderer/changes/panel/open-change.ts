@@ -52,12 +52,13 @@ export function getChangesPanelContent(
   const openedItem = findItem(openedItemKey);
   const isMissing = !openedItem.state && !openedItem.pullRequest;
   const hasDisappeared = isMissing && !isLoading && isChatLoaded;
-  const onlyKey = hasPullRequestWarning ? null : autoSelectedChangeKey(states, pullRequests);
-  const key = (hasDisappeared ? null : openedItemKey) ?? onlyKey;
+  const keyOfOnlyItem = hasPullRequestWarning ? null : autoSelectedChangeKey(states, pullRequests);
+  const key = (hasDisappeared ? null : openedItemKey) ?? keyOfOnlyItem;
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
+  // Waits before showing the list, because a single change would be shown directly instead.
   const isListAwaited = !wasListVisible && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
-  return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };
+  return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === keyOfOnlyItem };
 }

@@ -118,13 +118,14 @@ function findSummary(
 ): RepositoryPullRequestSummary | undefined {
   const exactMatch = summaries.find(({ url }) => url === linkedUrl);
   if (exactMatch) return exactMatch;
-  const candidate = summaries.findLast((summary) => summary.number === number);
-  if (!candidate) return undefined;
+  const summaryWithSameNumber = summaries.findLast((summary) => summary.number === number);
+  if (!summaryWithSameNumber) return undefined;
 
-  const { url, urlAliases = [] } = candidate;
+  const { url, urlAliases = [] } = summaryWithSameNumber;
+  // Whether the link is one of the other addresses of the same pull request.
   const isAlias =
     matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null;
-  return isAlias || isSameWithoutPort(url, linkedUrl) ? candidate : undefined;
+  return isAlias || isSameWithoutPort(url, linkedUrl) ? summaryWithSameNumber : undefined;
 }
 
 export const addPullRequestSummaries = (

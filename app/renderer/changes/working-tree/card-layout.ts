@@ -135,6 +135,7 @@ export function getScrollTopAfterChange(
   }
 
   const scrolledBy = scrollTop - topCard.top;
+  // A card without columns, such as that of a collapsed file or an image, has no rows that could be compared.
   if (!topCard.columns || !newTopCard.columns) {
     const hasSameHeight = topCard.height === newTopCard.height;
     return newTopCard.top + (hasSameHeight ? scrolledBy : 0);

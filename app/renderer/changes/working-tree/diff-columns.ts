@@ -20,6 +20,7 @@ export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines'
  * replace.
  */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
+  // The first row with a removed line that has no added line next to it yet, or `before.length` if there is none.
   let firstUnpairedRow = before.length;
   let previousKind: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {
@@ -124,6 +125,7 @@ export function findRowIndexInUpdatedDiff(
   const isSameRow = (oldRow: number, newRow: number) =>
     isAlike(rowAt(oldDiff, oldRow), rowAt(updatedDiff, newRow));
 
+  // Rows above the changed part keep their index. Rows below it keep their distance from the end.
   const maxEqualAtStart = Math.min(shorterCount, oldRowIndex + 1);
   let equalAtStart = 0;
   while (equalAtStart < maxEqualAtStart && isSameRow(equalAtStart, equalAtStart)) equalAtStart++;
@@ -138,5 +140,6 @@ export function findRowIndexInUpdatedDiff(
     equalAtEnd++;
   }
   if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
+  // The row is in the changed part, which may be shorter now.
   return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

@@ -39,6 +39,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
+  // Renders the visible lines as plain text first, then adds the colors of one column after the other, and finally the
+  // rows around them.
   const { step } = useProgressiveRowRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);

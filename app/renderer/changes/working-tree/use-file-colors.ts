@@ -75,7 +75,7 @@ export function* readFileTexts(
   return { ...texts, places, widths };
 }
 
-const UNREAD: FileTexts = {
+const NO_TEXTS: FileTexts = {
   before: '',
   after: '',
   places: new Map(),
@@ -86,24 +86,24 @@ const UNREAD: FileTexts = {
 export function useSyntaxColors(file: WorkingTreeDiffFile): SyntaxColors {
   const { hunks, newPath, oldPath, rawDiff } = file;
   const isColored = rawDiff.length <= MAX_COLORED_LENGTH;
-  const begin = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
-  const { result: texts = UNREAD, isCurrent } = useNonBlockingComputation(begin);
+  const startReading = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
+  const { result: latestTexts = NO_TEXTS, isCurrent } = useNonBlockingComputation(startReading);
   // Keeps the previous line widths while a new diff is being read, so that the horizontal scroll position stays the
   // same.
-  const { widths } = texts;
-  const { before, after, places } = isCurrent ? texts : UNREAD;
+  const { widths } = latestTexts;
+  const { before, after, places } = isCurrent ? latestTexts : NO_TEXTS;
   const language = languageFromPath(newPath || oldPath);
-  const wordsBefore = useCodeTokens(before, language);
-  const wordsAfter = useCodeTokens(after, language);
+  const tokensBefore = useCodeTokens(before, language);
+  const tokensAfter = useCodeTokens(after, language);
   return useMemo(
     () => ({
       texts: {
-        before: { code: before, words: wordsBefore },
-        after: { code: after, words: wordsAfter },
+        before: { code: before, words: tokensBefore },
+        after: { code: after, words: tokensAfter },
       },
       placeOf: (line) => places.get(line),
       widths,
     }),
-    [before, after, places, widths, wordsBefore, wordsAfter],
+    [before, after, places, widths, tokensBefore, tokensAfter],
   );
 }

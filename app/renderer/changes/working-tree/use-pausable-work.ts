@@ -16,18 +16,19 @@ export function useNonBlockingComputation<Result>(
 ): ComputationResult<Result> {
   const firstStep = useMemo(() => startComputation().next(), [startComputation]);
   const [finishedWork, setFinishedWork] = useState<{
-    begin: typeof startComputation;
+    startComputation: typeof startComputation;
     result: Result;
   }>();
-  const isFinished = finishedWork?.begin === startComputation;
+  const isFinished = finishedWork?.startComputation === startComputation;
   const needsPauses = !firstStep.done && !isFinished;
   useEffect(() => {
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
+    // Starts again instead of continuing after `firstStep`, because React may run this effect several times.
     runWithoutBlockingEventLoop(startComputation(), signal).then(
       (result) => {
-        if (!signal.aborted) setFinishedWork({ begin: startComputation, result });
+        if (!signal.aborted) setFinishedWork({ startComputation, result });
       },
       (error) => {
         if (!signal.aborted) throw error;

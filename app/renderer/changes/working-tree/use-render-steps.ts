@@ -26,6 +26,7 @@ export function useProgressiveRowRendering(
   });
   let rows = lastRows;
   if (lastRows.first !== firstVisibleRow || lastRows.end !== endOfVisibleRows) {
+    // After a short scroll, most rows are already rendered, so the steps continue. After a jump, they start again.
     const step = isNear(lastRows, firstVisibleRow, endOfVisibleRows) ? lastRows.step : 0;
     rows = { first: firstVisibleRow, end: endOfVisibleRows, step };
     setLastRows(rows);

@@ -38,6 +38,7 @@ async function readFileUpdate(
   if (!status.changed) return { key, entry: null };
   const response = await source.readFile(key, mode);
   if (!response.success) return undefined;
+  // The diff of an untracked file is never empty, unless the file has changed in the meantime or can't be read.
   if (!response.diff.trim()) {
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }

@@ -16,14 +16,15 @@ const LONGEST_WAIT_MS = 1000;
 export interface TextChangeDebouncer {
   read(): string;
   /**
-   * Must be called when the user has typed. `write` returns the new text, and is only called once the text is needed.
+   * Must be called when the user has typed. `createText` returns the new text, and is only called once the text is
+   * needed.
    */
-  edited(write: () => string): void;
+  edited(createText: () => string): void;
   replaced(text: string): void;
 }
 
 interface PendingUpdate {
-  write(): string;
+  createText(): string;
   timer: ReturnType<typeof setTimeout>;
   firstEditAt: number;
 }
@@ -35,10 +36,10 @@ export function createTextChangeDebouncer(onChange: (text: string) => void): Tex
     if (pending) clearTimeout(pending.timer);
     pending = null;
   };
-  const read = () => {
-    const write = pending?.write;
+  const updateText = () => {
+    const createText = pending?.createText;
     cancelPending();
-    const newText = write ? write() : text;
+    const newText = createText ? createText() : text;
     if (newText !== text) {
       text = newText;
       onChange(text);
@@ -46,14 +47,14 @@ export function createTextChangeDebouncer(onChange: (text: string) => void): Tex
     return text;
   };
   return {
-    read,
-    edited(write) {
+    read: updateText,
+    edited(createText) {
       const now = performance.now();
       const firstEditAt = pending?.firstEditAt ?? now;
       cancelPending();
       const longestDelay = Math.max(0, firstEditAt + LONGEST_WAIT_MS - now);
-      const timer = setTimeout(read, Math.min(IDLE_MS, longestDelay));
-      pending = { write, timer, firstEditAt };
+      const timer = setTimeout(updateText, Math.min(IDLE_MS, longestDelay));
+      pending = { createText, timer, firstEditAt };
     },
     replaced(newText) {
       cancelPending();

@@ -36,7 +36,7 @@ function escapeLineStarts(pieces: JSONContent[]): JSONContent[] {
 }
 
 /** Adds a label to a bare URL if the text right after it would otherwise be parsed as part of the URL. */
-function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
+function separateUrlFromNextText(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = getLinkOrImage(piece);
   const nextLetter = isCode(next) ? undefined : /^[\p{L}\p{N}]/u.exec(next.text ?? '')?.[0];
@@ -62,6 +62,7 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
 /** Replaces characters such as `_` in plain text with placeholders, because the markdown library would escape them. */
 export function replaceSpecialCharactersWithPlaceholders(documentNode: JSONContent): JSONContent {
   if (documentNode.attrs?.href !== undefined) return referenceToText(documentNode);
+  // The text of a code block is written to markdown without escaping.
   if (documentNode.type === 'codeBlock') return documentNode;
   // Replaces a space at the beginning or end of inline code with a placeholder, because the library would add a second
   // space there.
@@ -77,7 +78,7 @@ export function replaceSpecialCharactersWithPlaceholders(documentNode: JSONConte
       : documentNode.content;
   if (pieces) {
     escaped.content = pieces.map((piece, index) =>
-      replaceSpecialCharactersWithPlaceholders(separateAddress(piece, pieces[index + 1])),
+      replaceSpecialCharactersWithPlaceholders(separateUrlFromNextText(piece, pieces[index + 1])),
     );
   }
   return escaped;

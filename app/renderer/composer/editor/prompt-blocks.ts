@@ -34,7 +34,7 @@ const isEmptyLine = (block: Token | undefined) => block?.type === 'paragraph' &&
 /**
  * The blocks that need an empty line after them. Without it, markdown would treat the next line as part of the block.
  */
-const TAKES_TEXT_BELOW = ['list', 'blockquote', 'bulletList', 'orderedList'];
+const BLOCKS_THAT_ABSORB_TEXT_BELOW = ['list', 'blockquote', 'bulletList', 'orderedList'];
 
 function findLineEnd(source: string, from: number): number {
   const lineBreak = source.indexOf('\n', from);
@@ -97,6 +97,7 @@ function parseList(source: string, lexer: Lexer): Block | null {
     const itemStart = end;
     end = findItemEnd(source, itemStart, ' '.repeat(marker.length));
     const tokens = readInnerBlocks(source.slice(itemStart, end), marker.length, lexer);
+    // In the editor, each list item must begin with a paragraph.
     const beginsWithText = tokens[0]?.type === 'paragraph';
     items.push({
       type: 'list_item',
@@ -113,7 +114,7 @@ function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   const text = removeMarkdownEscapes(raw.replace(/\n$/, ''));
   if (text.trim() && isEmptyLine(blocksAbove.at(-1))) {
     const blockAbove = blocksAbove.findLast((block) => !isEmptyLine(block));
-    if (TAKES_TEXT_BELOW.includes(blockAbove?.type ?? '')) blocksAbove.pop();
+    if (BLOCKS_THAT_ABSORB_TEXT_BELOW.includes(blockAbove?.type ?? '')) blocksAbove.pop();
   }
   const tokens =
     text.length <= LONGEST_MARKED_LINE ? lexer.inline(text) : [{ type: 'escape', raw: text, text }];
@@ -142,7 +143,8 @@ export function convertBlocksToMarkdown(
     const isText = block.type === 'paragraph';
     const isBlank = isText && !markdown.trim();
     if (!isBlank) {
-      const needsEmptyLine = isText && TAKES_TEXT_BELOW.includes(typeAbove ?? '');
+      // Without an empty line, the text would become part of the list or quote above.
+      const needsEmptyLine = isText && BLOCKS_THAT_ABSORB_TEXT_BELOW.includes(typeAbove ?? '');
       if (needsEmptyLine) lines.push('');
       typeAbove = block.type;
     }

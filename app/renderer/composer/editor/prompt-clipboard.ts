@@ -31,11 +31,14 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const [list, secondBlock, ...otherBlocks] = content.content;
   const isOnlyList = !secondBlock || (secondBlock.textContent === '' && otherBlocks.length === 0);
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
-  const isInSameList = $from.node(-2)?.type === list?.type && $from.index(-1) === 0;
+  const currentItem = $from.node(-1);
+  const currentList = $from.node(-2);
+  // The cursor must be in the item's first paragraph, because the new items are inserted before or after the item.
+  const isInSameList = currentList?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
   const itemEnd = $from.after(-1);
-  const isItemEmpty = $from.node(-1).childCount === 1 && parent.childCount === 0;
+  const isItemEmpty = currentItem.childCount === 1 && parent.childCount === 0;
   const insertAt = parentOffset > 0 ? itemEnd : $from.before(-1);
   tr.replaceWith(insertAt, isItemEmpty ? itemEnd : insertAt, list.content);
   return tr.setSelection(Selection.near(tr.doc.resolve(insertAt + list.content.size), -1));
@@ -117,8 +120,9 @@ function describePastedText(
   const text = normalizeLineBreaks(pastedText);
   const isAfterText = $from.parentOffset > 0;
   const isBeforeText = $to.parentOffset < $to.parent.content.size;
-  const isSingleLine = /^[^\n]*\n*$/.test(text);
-  const joinsTextBefore = isAfterText && isSingleLine;
+  const hasOneLine = /^[^\n]*\n*$/.test(text);
+  const joinsTextBefore = isAfterText && hasOneLine;
+  // A line break at the end of the pasted text separates it from the text after the cursor.
   const joinsTextAfter = isBeforeText && !copiedContent && !text.includes('\n');
   const joinsLine = joinsTextBefore || joinsTextAfter;
   // Spreadsheets add a line break to the text of a copied cell. It is removed if the text is pasted into a line.
@@ -135,9 +139,10 @@ function createPastedSlice(
     if (!hasWholeBlocks(copiedContent) && !text.includes('\n')) {
       return getInlineContent(copiedContent);
     }
-    const hasOnlyOuterBlocks = copiedContent.openStart <= 1 && copiedContent.openEnd <= 1;
-    const mustLoseBlocks = joinsLine && hasWholeBlocks(copiedContent);
-    if (hasOnlyOuterBlocks && !mustLoseBlocks) return createMergingSlice(copiedContent.content);
+    // Whether the copied selection begins or ends inside a list or quote, so that only a part of it was copied.
+    const hasPartOfList = copiedContent.openStart > 1 || copiedContent.openEnd > 1;
+    const mustFitIntoLine = joinsLine && hasWholeBlocks(copiedContent);
+    if (!hasPartOfList && !mustFitIntoLine) return createMergingSlice(copiedContent.content);
   }
   const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
   const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
@@ -167,6 +172,7 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
     if (transaction) return transaction;
   }
   if (copiedContent && hasSameParents(copiedContent, selection)) {
+    // The copied content fits without changes, because it comes from the same kind of block, such as a list item.
     slice = copiedContent;
   } else if (!copiedContent && isInListItem(selection) && !text.trimEnd().includes('\n')) {
     // Pastes a line such as "# Title" as plain text, because a heading would replace the list item at the cursor.

@@ -30,11 +30,11 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // Whether the item begins with another block, such as a nested list. That block then follows the marker on the same
-  // line.
-  const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
+  // In the editor, each list item begins with a paragraph. If it is empty and, for example, a nested list follows, the
+  // list begins directly after the marker.
+  const skipsEmptyParagraph = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
-    beginsWithOtherBlock ? content.slice(1) : content,
+    skipsEmptyParagraph ? content.slice(1) : content,
     renderChildren,
   );
   const number = (meta?.parentAttrs?.start ?? 1) + index;

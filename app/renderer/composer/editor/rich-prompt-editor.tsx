@@ -162,14 +162,16 @@ const LONGEST_DRAWING_MS = 60_000;
 function useOwnEditor(owner: Owner, text: string): Editor {
   const isShown = useRef(false);
   const [{ editor, destroyUnlessShown }] = useState(() => {
+    // Uses the editor that was created in advance, because creating one takes long.
     const { editor, assignTo } = spareEditor ?? createEditor();
     spareEditor = null;
     assignTo(owner, text);
-    const end = () => {
+    const destroyUnlessShown = () => {
       if (!isShown.current && !editor.isDestroyed) editor.destroy();
     };
-    setTimeout(end, LONGEST_DRAWING_MS);
-    return { editor, destroyUnlessShown: end };
+    // React may never mount this component.
+    setTimeout(destroyUnlessShown, LONGEST_DRAWING_MS);
+    return { editor, destroyUnlessShown };
   });
   useEffect(() => {
     isShown.current = true;

@@ -30,6 +30,10 @@ export const fetchAutoAvailability = (
     signal,
   });
 
+/**
+ * Sends a request. If the service refuses it because the last check of the user's AI subscriptions is too old, repeats
+ * the check and then the request.
+ */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   const recheck = getCredentialsApi()?.recheckMachine;
   try {

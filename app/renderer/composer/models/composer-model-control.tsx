@@ -25,6 +25,7 @@ interface ComposerModelControlProps {
 /** The picker's entry “Auto”, which lets the service choose the model for each prompt. */
 function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): void }) {
   const { classifierOptions } = option;
+  // The classifier is the part of the service that judges each prompt, so that a suitable model can be chosen.
   const classifier = classifierOptions?.find(({ id }) => id === option.classifier);
   if (classifierOptions && !classifier) return null;
   const classifierProblem =

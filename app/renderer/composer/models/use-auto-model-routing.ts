@@ -75,6 +75,10 @@ async function checkAuto(
   }
 }
 
+/**
+ * Returns whether the service can choose models for this account. An answer is requested only once, but a failed
+ * request is repeated.
+ */
 async function checkNow(
   client: QueryClient,
   selection: ModelSelection,

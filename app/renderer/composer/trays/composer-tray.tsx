@@ -56,12 +56,13 @@ function ComposerTrayTabs({
           onClick={() => onSelect(tray.id)}
           onKeyDown={({ key, currentTarget }) => {
             if (key !== 'ArrowLeft' && key !== 'ArrowRight') return;
-            const other = trays.find((candidate) => candidate !== tray);
-            if (!other) return;
-            onSelect(other.id);
-            const sibling =
+            // There are at most two trays, so both arrow keys lead to the other one.
+            const otherTray = trays.find((candidate) => candidate !== tray);
+            if (!otherTray) return;
+            onSelect(otherTray.id);
+            const otherTab =
               currentTarget.nextElementSibling ?? currentTarget.previousElementSibling;
-            (sibling as HTMLElement).focus();
+            (otherTab as HTMLElement).focus();
           }}
         >
           {tray.label} <span>({tray.count})</span>

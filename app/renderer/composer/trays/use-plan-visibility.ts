@@ -23,20 +23,21 @@ export function usePlanVisibility({
   existedBeforeChatOpened,
   hasQueuedPrompts,
 }: PlanStatus) {
-  const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
+  const [exitPhase, setExitPhase] = useState<'exiting' | 'hidden' | null>(null);
   const latestHasQueued = useLatest(hasQueuedPrompts);
   useEffect(() => {
     if (!planKey || !isFinished || existedBeforeChatOpened) return;
     let timer = setTimeout(() => {
-      if (latestHasQueued()) return setExit('hidden');
-      setExit('exiting');
-      timer = setTimeout(() => setExit('hidden'), EXIT_MS);
+      // The queued prompts stay visible in the same tray, so the tray must not fade out.
+      if (latestHasQueued()) return setExitPhase('hidden');
+      setExitPhase('exiting');
+      timer = setTimeout(() => setExitPhase('hidden'), EXIT_MS);
     }, FINISHED_MS);
     return () => {
       clearTimeout(timer);
-      setExit(null);
+      setExitPhase(null);
     };
   }, [planKey, isFinished, existedBeforeChatOpened, latestHasQueued]);
   if (!planKey || (isFinished && existedBeforeChatOpened)) return 'hidden';
-  return exit ?? 'shown';
+  return exitPhase ?? 'shown';
 }

@@ -67,6 +67,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
     (local.expected_active_command_id ?? null) === (published.expected_active_command_id ?? null) &&
     (local.target_command_id ?? null) === (published.target_command_id ?? null);
   if (!isSameRequest) return false;
+  // The cloud service may replace the content and metadata of a retry with those of the retried command.
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
@@ -93,8 +94,8 @@ export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEnt
 }
 
 /**
- * Returns the names of the files that were attached to a command, or `null` if the command has no list of files. Leaves
- * out empty names, which some clients send.
+ * Returns the IDs of the files that were attached to a command, or the name of a file that has no ID. Returns `null` if
+ * the command has no list of files. Leaves out empty names, which some clients send.
  */
 export function getAttachmentNames({ metadata }: ActorCommand): string[] | null {
   const names: unknown = metadata.attachment_filenames;

@@ -85,6 +85,10 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
 const isOtherConversation = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
+/**
+ * Removes the known turns if others are missing between them and those of a checkpoint, so that the transcript has no
+ * gap. Keeps commands that are still waiting.
+ */
 function trimHistoryGap(
   state: ConversationActorState,
   { kind, has_more, commands, control }: ActorProjection,
@@ -98,10 +102,10 @@ function trimHistoryGap(
     newestKnown > 0 && sequences.length > 0 && Math.min(...sequences) > newestKnown + 1;
   if (!hasGap) return state;
 
-  const newestAccepted = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
+  const newestInCheckpoint = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
   const isWaiting = (id: string, { actorSequence, executionSequence }: ActorCommandEntry) => {
     if (executionSequence !== null) return false;
-    const isNewerThanCheckpoint = actorSequence === null || actorSequence > newestAccepted;
+    const isNewerThanCheckpoint = actorSequence === null || actorSequence > newestInCheckpoint;
     return isNewerThanCheckpoint || control.pending_command_ids.includes(id);
   };
   const waitingCommands = [...state.commandsById].filter(([id, entry]) => isWaiting(id, entry));
@@ -128,6 +132,10 @@ function applyHistoryPage(
   return withHistoryEnd(merged, page);
 }
 
+/**
+ * Applies an update from the cloud service. If earlier updates are missing, requests the conversation's current state
+ * instead.
+ */
 function applyProjection(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -151,6 +159,10 @@ function applyProjection(
   return hasControl && next.degraded === null ? clearSyncRequestIfUpToDate(next, projection) : next;
 }
 
+/**
+ * Applies the state that this window has requested, and overwrites the local records with it. If these contain a
+ * conflict (`degraded`), even an outdated checkpoint is applied.
+ */
 function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -232,6 +244,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
+    // The receipt may be older than the current entry, so it can't clear these two flags.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

@@ -38,6 +38,7 @@ export function queuedCommandIds({
 }: ConversationActorState): ReadonlySet<string> {
   const pendingIds = new Set(control?.pending_command_ids);
   const isIdle = control?.phase === 'idle' && !control.active_command_id;
+  // An idle agent runs the first pending command at once, so this command doesn't count as queued.
   const nextId = isIdle ? control.pending_command_ids[0] : null;
 
   const isWaiting = (id: string, { state, optimisticQueued }: ActorCommandEntry) => {
@@ -115,11 +116,13 @@ export function markQueuedPromptToSendNow(
   sendRequestId?: string,
 ): ConversationActorState {
   const steering = setQueueMutation(state, queuedCommandId, 'steering');
+  // The prompt has already been processed or removed.
   if (steering === state) return state;
   return updateCommandEntry(steering, queuedCommandId, (entry) => ({
     ...entry,
     steeringIntent: {
       activeCommandId: state.control?.active_command_id ?? null,
+      // The ID stays the same if the request is repeated, so that the service handles it only once.
       requestId: sendRequestId ?? `promote:${queuedCommandId}:${promotionSequence(entry)}`,
       dispatched: false,
     },
