@@ -19,25 +19,26 @@ export interface DraftStorageKey {
 }
 
 /**
- * Returns the key under which a chat stores its draft, files and context items. Calls `moveDraftToConversation` if the
- * key changes.
+ * Returns the key under which a chat stores its draft, files and context items. Calls `moveDraftToConversation` when a
+ * new chat gets its conversation.
  */
 export function useDraftStorageKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
   moveDraftToConversation: (newChatKey: string, conversationKey: string) => void,
 ): DraftStorageKey {
   const key = conversationId ?? scopeKey;
-  const before = useRef({ key, conversationId });
+  const previous = useRef({ key, conversationId });
   const latestKey = useLatest(key);
   useLayoutEffect(() => {
-    const { key: from, conversationId: hadConversation } = before.current;
-    before.current = { key, conversationId };
+    const { key: previousKey, conversationId: previousConversationId } = previous.current;
+    previous.current = { key, conversationId };
     // The new chat now has a conversation, so its drafts must move to the conversation's key.
-    if (!hadConversation && conversationId) moveDraftToConversation(from, key);
+    if (!previousConversationId && conversationId) moveDraftToConversation(previousKey, key);
   }, [key, conversationId, moveDraftToConversation]);
   return useMemo(
     () => ({
       key,
+      // While a new chat is being created, its scope key also contains the ID of its first prompt.
       latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],

@@ -31,6 +31,7 @@ export function useOpenConversationTracker(
     activeConversationIdRef,
     locallyCreatedConversationIdRef,
     shownConversationId,
+    // Asynchronous operations call this to check whether their conversation is still on the screen.
     presence(id) {
       if (authSession.getState().user?.id !== accountId) return 'signed-out';
       return id === shownConversationId() ? 'here' : 'elsewhere';

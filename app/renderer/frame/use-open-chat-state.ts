@@ -9,6 +9,8 @@ import type { Workspace } from './selection/use-workspace';
 export function useCurrentChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
+  // Only a new or untitled chat shows its latest prompt in place of a title. For other chats, this stays null, so that
+  // new prompts don't cause a rendering.
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),
   );
@@ -34,6 +36,7 @@ export function useCurrentChatState({ selection, conversation }: Workspace) {
     }, [latestUserTurnChannel, conversationId]),
     title: getChatTitleProps(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, conversation, latestTurn),
+    /** Passed to the chat page, which reports its latest prompt and whether it is busy. */
     reports: {
       latestUserTurnChannel,
       onBusyChange: useCallback(

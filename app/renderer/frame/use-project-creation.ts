@@ -26,7 +26,8 @@ export function useProjectCreation(
       openProject(project) {
         tabsOwner.selectProjectInActiveTab(project);
         const { sessionKey } = selectionStore.current;
-        return () => selectionStore.current.sessionKey === sessionKey;
+        const isProjectStillOpen = () => selectionStore.current.sessionKey === sessionKey;
+        return isProjectStillOpen;
       },
       openConversation(conversation) {
         selectConversation(conversation);

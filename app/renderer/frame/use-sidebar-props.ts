@@ -30,12 +30,13 @@ export function useSidebarProps({
   invalidateSidebar,
   ...otherProps
 }: SidebarInputs): AppSidebarProps {
-  const { owner, selection, actions, tabs, known } = workspace;
+  const { owner: selectionStore, selection, actions, tabs, known } = workspace;
   const { tabsOwner } = tabs;
   const prefetchConversation = usePrefetchConversation();
-  const createProject = useProjectCreation(owner, tabsOwner, actions, invalidateSidebar);
+  const createProject = useProjectCreation(selectionStore, tabsOwner, actions, invalidateSidebar);
   return {
     ...otherProps,
+    // Callbacks by which the sidebar reports the projects that it has loaded.
     ...known.reports,
     activePage: selection.page === 'agents' ? 'agents' : 'home',
     activeConversationId: selection.conversationId,
@@ -43,7 +44,8 @@ export function useSidebarProps({
     activeProject: selection.project,
     optimisticChat: selection.page === 'home' ? chat.optimisticChat : null,
     onSelectConversation: panel.selectConversation,
-    onPrefetchConversation: (id) => prefetchConversation(id, () => owner.current.conversationId),
+    onPrefetchConversation: (id) =>
+      prefetchConversation(id, () => selectionStore.current.conversationId),
     onOpenConversationChanges: panel.openChangesOf,
     onNewConversation: panel.startConversationIn,
     onDeleteConversation: actions.dropConversation,

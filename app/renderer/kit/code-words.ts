@@ -47,15 +47,16 @@ export function getTokensBetween(
   from: number,
   to: number,
 ): CodeToken[] {
-  const wordsInRange: CodeToken[] = [];
+  const tokensInRange: CodeToken[] = [];
   let start = from;
-  let wordIndex = findFirstTokenAfter(tokens, from);
+  let tokenIndex = findFirstTokenAfter(tokens, from);
   while (start < to) {
-    const end = Math.min(tokens.ends[wordIndex] ?? to, to);
-    const kind = tokenKinds[tokens.kinds[wordIndex] ?? 0] ?? 'plain';
-    wordsInRange.push({ start, text: code.slice(start, end), kind });
+    // After the last token, the rest of the range is plain text.
+    const end = Math.min(tokens.ends[tokenIndex] ?? to, to);
+    const kind = tokenKinds[tokens.kinds[tokenIndex] ?? 0] ?? 'plain';
+    tokensInRange.push({ start, text: code.slice(start, end), kind });
     start = end;
-    wordIndex++;
+    tokenIndex++;
   }
-  return wordsInRange;
+  return tokensInRange;
 }

@@ -43,8 +43,9 @@ function useTitleWraps(
     const root = banner.current;
     const text = title.current;
     if (hasDescription || !root || !text) return;
-    let titleWrap = unmeasuredTitle;
+    let titleLayout = unmeasuredTitle;
 
+    // Measures the title in the layout for one line, and then restores the current layout.
     const titleWraps = () => {
       const currentLayout = root.dataset.multiline;
       root.dataset.multiline = 'false';
@@ -54,12 +55,12 @@ function useTitleWraps(
     };
     const measure = () => {
       const { width } = root.getBoundingClientRect();
-      titleWrap = chooseBannerTitleLayout(titleWrap, {
+      titleLayout = chooseBannerTitleLayout(titleLayout, {
         width,
         title: text.textContent ?? '',
         titleWraps,
       });
-      setMultiline(titleWrap.multiline);
+      setMultiline(titleLayout.multiline);
     };
     measure();
     if (typeof ResizeObserver === 'undefined') return;

@@ -34,7 +34,6 @@ import yaml from 'refractor/yaml';
 import { type CodeTokens, type TokenKind, tokenKinds } from './code-words';
 
 /** The languages with syntax highlighting. */
-
 const languages = [
   bash,
   c,
@@ -107,10 +106,11 @@ export function tokenizeCode(code: string, language: string): CodeTokens | null 
   const ends: number[] = [];
   const kinds: number[] = [];
   let end = 0;
-  const collectWords = (tree: Tree, outerKind: number): void => {
+  const collectTokens = (tree: Tree, outerKind: number): void => {
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
+        // Consecutive texts of the same kind become one token.
         if (kinds.at(-1) === outerKind) ends.pop();
         else kinds.push(outerKind);
         ends.push(end);
@@ -118,10 +118,10 @@ export function tokenizeCode(code: string, language: string): CodeTokens | null 
         const names = [node.properties.className].flat().map(String);
         const knownName = names.findLast((name) => kindIndexByName.has(name)) ?? '';
         // Tokens of an unknown type keep the color of the surrounding code.
-        collectWords(node.children, kindIndexByName.get(knownName) ?? outerKind);
+        collectTokens(node.children, kindIndexByName.get(knownName) ?? outerKind);
       }
     }
   };
-  collectWords(refractor.highlight(code, language).children, 0);
+  collectTokens(refractor.highlight(code, language).children, 0);
   return { ends: Uint32Array.from(ends), kinds: Uint8Array.from(kinds) };
 }

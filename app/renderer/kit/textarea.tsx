@@ -22,6 +22,7 @@ export function Textarea({
       rows={rows}
       className={classNames('input textarea', className)}
       style={{ '--rows': rows, ...style } as CSSProperties}
+      // The `disabled` attribute would remove the keyboard focus, so a focused field becomes read-only instead.
       {...(attributes.disabled && hasKeyboardFocus(field)
         ? { ...getFocusableDisabledAttributes(attributes), readOnly: true }
         : attributes)}

@@ -14,27 +14,28 @@ export function useCodeTokens(
   const [result, setResult] = useState<{
     code: string;
     language: string;
-    words: CodeTokens | null;
+    tokens: CodeTokens | null;
   }>();
-  const words = useMemo(() => {
+  const tokens = useMemo(() => {
     if (!language) return null;
     const isFound = result?.code === code && result.language === language;
-    return isFound ? result.words : highlightCache.find(code, language);
+    return isFound ? result.tokens : highlightCache.find(code, language);
   }, [code, language, result]);
 
-  const isMissing = words === undefined;
+  // Undefined means that the code hasn't been highlighted yet, and null that it can't be highlighted.
+  const isMissing = tokens === undefined;
   useEffect(() => {
     if (!isMissing || !language) return;
     let isCanceled = false;
     let cancelUpdate = () => {};
-    void highlightCache.highlight(code, language).then((colouredWords) => {
+    void highlightCache.highlight(code, language).then((newTokens) => {
       if (isCanceled) return;
-      cancelUpdate = runWhenIdle(() => setResult({ code, language, words: colouredWords }));
+      cancelUpdate = runWhenIdle(() => setResult({ code, language, tokens: newTokens }));
     });
     return () => {
       isCanceled = true;
       cancelUpdate();
     };
   }, [code, language, isMissing]);
-  return words ?? null;
+  return tokens ?? null;
 }

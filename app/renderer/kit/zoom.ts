@@ -1,5 +1,4 @@
 /** The size of an element or its content, in pixels. */
-
 export interface Size {
   width: number;
   height: number;
@@ -37,6 +36,7 @@ export function fitZoom(viewport: HTMLElement, natural: Size): number {
 
 /** A point of the content that should stay at the same place on the screen while the user zooms. */
 export interface ZoomAnchor {
+  /** The point's distance from the top left corner of the viewport, in pixels. */
   origin: { x: number; y: number };
   /** The point's position in the content, as fractions of its width and height. */
   place: { x: number; y: number };

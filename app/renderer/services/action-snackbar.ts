@@ -66,7 +66,8 @@ export function scheduleUndoableAction(
       console.error('Failed to complete delayed action:', error);
     }
   };
-  const stopListening = window.DesktopBridge?.onBeforeClose((isCertain) => isCertain && complete());
+  // `willClose` is false if the user can still cancel closing the window. The action must not run yet in that case.
+  const stopListening = window.DesktopBridge?.onBeforeClose((willClose) => willClose && complete());
   showActionSnackbar(message, undo, duration, () => void complete());
   return undo;
 }

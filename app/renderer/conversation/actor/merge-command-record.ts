@@ -49,6 +49,7 @@ function decideSnapshotMerge(
   return conflict(`Conflicting actor snapshot cursor ${incarnation}:${revision} for ${commandId}`);
 }
 
+/** Decides what to do with a record from the service whose command is already known. */
 function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
   const { command, snapshot } = record;
   const { command_id } = command;
@@ -185,6 +186,7 @@ export function mergeActorCommandRecord(
   if (current && !overwrite) {
     const decision = decideMerge(current, record);
     if (decision === 'ignore') return state;
+    // Marks the state as degraded, so that the conversation is loaded again.
     if (decision !== 'merge') return withChanges(state, { degraded: decision.conflict });
   }
   const entry = mergeIntoEntry(
@@ -193,6 +195,7 @@ export function mergeActorCommandRecord(
     overwrite,
   );
   if (entry === current) return state;
+  // This map is a copy, so it may be modified.
   state.commandsById.set(id, entry);
   return { ...state, nextLocalOrdinal: state.nextLocalOrdinal + (current ? 0 : 1) };
 }

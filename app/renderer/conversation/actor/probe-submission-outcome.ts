@@ -40,9 +40,10 @@ async function readSubmissionOutcome(
   const projection = await cloudApi
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
+      // The service responds with status 409 if the conversation has changed since its revision was read.
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      const newest = { ...scope, requireFresh: true };
-      return cloudApi.getActorConversationProjection(conversationId, newest);
+      const latestOptions = { ...scope, requireFresh: true };
+      return cloudApi.getActorConversationProjection(conversationId, latestOptions);
     });
   return outcomeIn(projection, commandId);
 }

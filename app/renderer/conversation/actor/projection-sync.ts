@@ -53,6 +53,7 @@ export function coalesceProjectionSync(
   const waitingTarget = waitingRequest?.targetRevision ?? null;
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
+  // The existing request already reads all necessary commands. It keeps its ID, so that it isn't sent twice.
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
@@ -88,6 +89,10 @@ export interface FailedSync {
   retryUnversioned: boolean;
 }
 
+/**
+ * Ends a failed request for the conversation's state. Starts another one if a newer revision was requested in the
+ * meantime, or if `retryUnversioned` is set and the failed request had no target revision.
+ */
 export function failProjectionSync(
   state: ConversationActorState,
   { requestId, targetRevisionAtStart, retryUnversioned }: FailedSync,

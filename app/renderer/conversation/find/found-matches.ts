@@ -90,11 +90,12 @@ export function updateMatches(
   const total = countMatches({ rows });
   if (!position || !row || total === 0) return { ...result, rows, current: 0 };
 
-  const firstInRow = countMatches({ rows: rows.slice(0, rowIndex) });
+  const matchCountBeforeRow = countMatches({ rows: rows.slice(0, rowIndex) });
   if (row.count > 0) {
-    const current = firstInRow + Math.min(position.nth, row.count - 1);
+    const current = matchCountBeforeRow + Math.min(position.nth, row.count - 1);
     return { ...result, rows, current };
   }
-  const nextMatch = searchDirection === 1 ? firstInRow : firstInRow - 1;
+  // The row has no matches anymore, so selects the nearest one in the direction of the search.
+  const nextMatch = searchDirection === 1 ? matchCountBeforeRow : matchCountBeforeRow - 1;
   return { ...result, rows, current: (nextMatch + total) % total };
 }

@@ -24,6 +24,7 @@ interface FramedText {
   truncated: boolean;
 }
 
+/** Separates the user's comment from the quoted passage, if `frameSelectedTextComment` has combined them. */
 export function splitSelectedTextComment(framed: FramedText): FramedText {
   if (framed.comment) return framed;
   const header = HEADER.exec(framed.text);

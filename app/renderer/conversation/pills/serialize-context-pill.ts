@@ -31,15 +31,16 @@ export function serializeContextPill(pill: ContextPill) {
     case 'browser_annotation':
       return serializeAnnotation(pill);
     case 'selected_text': {
-      const text = frameSelectedTextComment(pill.comment, pill.text);
+      const textWithComment = frameSelectedTextComment(pill.comment, pill.text);
       return {
         kind: pill.kind,
         client_context_id: pill.id,
-        text,
+        text: textWithComment,
         source_message_id: pill.sourceMessageId,
         source_block_id: pill.sourceBlockId,
         source_kind: pill.sourceKind,
-        original_char_count: pill.originalCharCount + text.length - pill.text.length,
+        // Adds the length of the comment to that of the selected text, which may have been shortened since.
+        original_char_count: pill.originalCharCount + textWithComment.length - pill.text.length,
       };
     }
     case 'assistant_response':

@@ -113,7 +113,10 @@ export function storeConversationMetadata(
 export type ConversationChange =
   Conversation | null | ((held: Conversation | null) => Conversation | null);
 
-/** Removes the conversation from the cache if `change` is null. */
+/**
+ * Changes a conversation in the cache, or removes it if `change` is null. Does nothing if `token` has expired. Returns
+ * the conversation that is in the cache afterwards.
+ */
 export function updateCachedConversation(
   client: QueryClient,
   conversationId: string,
@@ -176,18 +179,19 @@ export async function fetchConversationMetadata(
   signal?: AbortSignal,
 ): Promise<Conversation> {
   const entry = findConversationMetadataQuery(client, conversationId);
-  const updates = entry?.state.dataUpdateCount;
+  const updateCountBefore = entry?.state.dataUpdateCount;
   // Whether turns are cached. If not, this request gets a high priority, because the page can't show the chat before
   // the response.
   const hasTurns =
     client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, conversationId]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
   const fetched = await cloudApi.getConversation(conversationId, { priority, signal });
+  // The response may be outdated if the cache entry was changed, removed or replaced during the request.
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&
     findConversationMetadataQuery(client, conversationId) === entry &&
-    entry.state.dataUpdateCount === updates;
+    entry.state.dataUpdateCount === updateCountBefore;
   if (isCurrent) return reconcileConversationTitle(client, fetched);
   const cached = readCachedConversation(client, conversationId);
   if (cached) return cached;

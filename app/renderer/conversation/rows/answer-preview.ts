@@ -15,8 +15,11 @@ interface Opening {
 /** The streamed text of the answer that the agent is currently writing. */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
+  /** The answer whose streamed text is hidden, because its beginning may be missing. */
   suppressed: MessageRef | null;
+  /** The IDs of answers that are hidden because their text began to arrive while the conversation was being opened. */
   heldBack: readonly string[];
+  /** Set after a conversation was opened, until it is known which answer the agent is writing. */
   opening: Opening | null;
 }
 
@@ -65,6 +68,7 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
       opening: collectText(opening, messageId, content),
     };
   }
+  // The beginning of these answers may be missing, so the rest of their text must stay hidden.
   const mustHide = heldBack.includes(messageId) || isSame(state.suppressed, answer);
   return mustHide ? state : { ...state, preview: answer };
 }
@@ -92,6 +96,7 @@ function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPrevi
   };
 }
 
+/** Removes the streamed text of an answer, whether it is shown, hidden, or stored until its conversation has opened. */
 function removeText(state: AnswerPreviewState, answer: MessageRef): AnswerPreviewState {
   const { preview, suppressed, heldBack } = state;
   let { opening } = state;
@@ -116,6 +121,8 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
+  // The answer whose further text will be hidden: the one on the screen, the one that is already hidden, or else the
+  // one that the agent is writing.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -131,6 +138,10 @@ function reset(
   };
 }
 
+/**
+ * Ends the opening of a conversation if the agent is already answering a prompt that the user has sent from this page.
+ * Shows the answer's text that has arrived in the meantime.
+ */
 function openWithOwnAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -153,6 +164,10 @@ function openWithOwnAnswer(
   };
 }
 
+/**
+ * Ends the opening of a conversation if the agent is idle, or is answering a prompt that wasn't sent from this page.
+ * Hides that answer, because the beginning of its text may be missing.
+ */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -162,6 +177,7 @@ function openWithOtherAnswer(
   const isShown = active !== null && isSame(state.preview, active);
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
+  // Doesn't end the opening yet, because the stored text may answer the prompt that the user has just sent.
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
     return {
@@ -176,6 +192,10 @@ function openWithOtherAnswer(
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
 }
 
+/**
+ * After a conversation was opened, decides whether to show the streamed text. This depends on which prompt the agent is
+ * answering.
+ */
 function applyOpeningProjection(
   state: AnswerPreviewState,
   { conversation_id: conversationId, kind, commands, control }: ActorProjection,
@@ -190,6 +210,7 @@ function applyOpeningProjection(
   const active = messageId ? { conversationId, messageId } : null;
   const isOwnPrompt = Boolean(activeId && opening.commandIds.includes(activeId));
   if (isOwnPrompt && active) return openWithOwnAnswer(state, opening, active);
+  // Waits for a checkpoint, because other projections contain only some of the conversation's commands.
   return kind === 'checkpoint' ? openWithOtherAnswer(state, opening, active) : state;
 }
 

@@ -60,17 +60,18 @@ export function haveOnlyAnswerTextsChanged(
   );
 }
 
+/** Returns the row of a growing answer with the text that the conversation's state contains by now. */
 export function withLatestAnswerText(
   row: TranscriptRow,
   { commandsById }: ConversationActorState,
 ): TranscriptRow {
   if (row.type !== 'ai' || !row.isStreaming) return row;
   const entry = commandsById.get(row.turnId);
-  const latest = entry && buildAssistantRow(entry);
-  // Keeps the row if the record contains no text yet, because the row may already show streamed text.
-  if (!latest || !hasAnswerText(latest)) return row;
+  const latestRow = entry && buildAssistantRow(entry);
+  // Keeps the row if the service's record contains no text yet, because the row may already show streamed text.
+  if (!latestRow || !hasAnswerText(latestRow)) return row;
   return addPromptsSentDuringAnswer(
-    row.isRetryQueued ? markAnswerAsQueuedForRetry(latest) : latest,
+    row.isRetryQueued ? markAnswerAsQueuedForRetry(latestRow) : latestRow,
     row.steering,
   );
 }

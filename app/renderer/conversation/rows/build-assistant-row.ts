@@ -83,10 +83,12 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const text = textOf(snapshot);
   const turnError = getTurnError(snapshot);
   const errorText = submissionError || turnError.text;
-  if (!isStreaming && blocks.length === 0 && !text && !errorText) return null;
+  const hasBlocks = blocks.length > 0;
+  if (!isStreaming && !hasBlocks && !text && !errorText) return null;
 
   const assistantError = turnError.error ?? submissionFailure;
-  const hasBlocks = blocks.length > 0;
+  // Omits the error's text if `assistantError` describes the error. Otherwise, omits the answer's text if the blocks
+  // contain it.
   let content = [text, errorText].filter(Boolean).join('\n\n');
   if (assistantError) content = text;
   else if (hasBlocks) content = errorText;

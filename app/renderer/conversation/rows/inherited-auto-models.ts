@@ -31,12 +31,14 @@ export function findModelsInheritedFromPreviousTurn(
   const inheritedModels = new Map<string, ModelSelection>();
   let previousTurn: AutoTurn | null = null;
   for (const entry of orderedCommands) {
+    // This prompt was added to a running turn, so it has no turn of its own.
     if (entry.deliveredToCommandId) continue;
     let model = autoModelSelectionOf(entry.command);
     if (!model && previousTurn) {
       model = getInheritedModel(entry, previousTurn);
       if (model) inheritedModels.set(entry.command.command_id, model);
     }
+    // Null if Auto didn't select this turn's model, so that the next prompt can't inherit it.
     previousTurn = model && { entry, model };
   }
   return inheritedModels;

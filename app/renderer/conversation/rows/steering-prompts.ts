@@ -39,7 +39,8 @@ export function findPromptPositionsInAnswer(
   return placedPrompts;
 }
 
-const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
+/** The last row that was created for each answer. */
+const rowsWithPrompts = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /**
  * Adds the prompts that were sent during a turn to the row of the turn's answer. Returns the same object for the same
@@ -50,12 +51,12 @@ export function addPromptsSentDuringAnswer(
   promptsDuringAnswer: readonly PromptDuringAnswer[] = [],
 ): AssistantTranscriptRow {
   if (promptsDuringAnswer.length === 0) return answer;
-  const cachedRow = withSteering.get(answer);
+  const cachedRow = rowsWithPrompts.get(answer);
   const isSame =
     cachedRow?.steering?.length === promptsDuringAnswer.length &&
     cachedRow.steering.every(({ prompt }, index) => prompt === promptsDuringAnswer[index]?.prompt);
   if (isSame) return cachedRow;
-  const steered = { ...answer, steering: promptsDuringAnswer };
-  withSteering.set(answer, steered);
-  return steered;
+  const rowWithPrompts = { ...answer, steering: promptsDuringAnswer };
+  rowsWithPrompts.set(answer, rowWithPrompts);
+  return rowWithPrompts;
 }

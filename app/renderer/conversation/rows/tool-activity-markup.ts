@@ -81,8 +81,13 @@ function withoutElements(
   return removedPieces.length > 0 ? withoutPieces(text, removedPieces) : text;
 }
 
+/**
+ * Removes the recaps and suggestions that a model has written between tags. An opening tag only counts at the start of
+ * a line, or directly after another recap.
+ */
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
+  // The start positions of the open tags by name. A tag in the middle of a sentence is stored as null.
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;
   let followsRecap = true;

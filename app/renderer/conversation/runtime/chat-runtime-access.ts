@@ -47,6 +47,7 @@ export function resolveChatRuntimeAccess(facts: ChatRuntimeFacts): ChatRuntimeAc
     ? placement.collaboratorHostSubmissionBlocked
     : !runtimeAvailability.isAvailable;
   const isPlacementKnown = !facts.isLoadingConversation && !placement.isRuntimeTransitioning;
+  // Neither problem is reported while this computer is offline, because another message says so.
   const access: ChatRuntimeAccess = {
     turnHostUnavailable:
       isHostUnavailable && isPlacementKnown && !isOffline && !isLocalReconnecting,

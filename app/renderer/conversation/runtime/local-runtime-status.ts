@@ -99,11 +99,13 @@ export function applyRuntimeEvent(
         retryable: true,
       };
     }
+    // The request for the runtime's status has failed.
     case 'status-unknown':
       return {
         ...initialLocalRuntimeStatus(sessionId),
         status: sessionId ? 'disconnected' : 'starting',
       };
+    // The page runs without the desktop application, so there is no local runtime to wait for.
     case 'no-bridge':
       return {
         ...initialLocalRuntimeStatus(sessionId),

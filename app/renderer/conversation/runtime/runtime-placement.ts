@@ -39,9 +39,11 @@ export function getAgentRuntimeStatus(
   const isCollaborator = isCollaboratorConversation(conversation, viewerId);
   const isRemote = isRemoteOrCollaboratorConversation(conversation, viewerId);
   const isTransitioning = access?.placement === 'transitioning';
+  // A conversation that is being moved counts as running in the cloud if its current host is there.
   const isCloud = access?.placement === 'cloud' || (isTransitioning && host?.location === 'cloud');
   const isBlocked = access?.can_submit !== true;
   const blockReason = access?.block_reason ?? null;
+  // The host still has to prepare a workspace. If that isn't in progress, it has failed.
   const needsWorkspace = isRemote && blockReason === 'workspace_binding_required';
   return {
     isCollaboratorConversation: isCollaborator,

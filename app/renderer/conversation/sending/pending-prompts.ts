@@ -92,6 +92,7 @@ const getKey = ({
   command_id,
 }: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
+/** Creates the receipt of a prompt that the service has just accepted. Returns null if the response lacks an ID. */
 function createReceipt(command: ActorCommand, response: AcceptedCommand): CommandReceipt | null {
   const { actor_sequence, message_id, assistant_message_id } = response;
   if (!actor_sequence || !message_id || !assistant_message_id) return null;

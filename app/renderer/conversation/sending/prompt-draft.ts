@@ -109,6 +109,7 @@ export function buildPromptCommand(
   details: PreparedPromptDetails,
 ): ActorCommand {
   const { intent, model, retryOfCommandId } = details;
+  // If Auto routing has selected the model, `model` also contains the details of that choice.
   const autoChoice = 'model_selection' in model ? model : null;
   const modelSelection = autoChoice ? autoChoice.model_selection : (model as ModelSelection);
   return {

@@ -16,6 +16,7 @@ export function useGetOrCreateConversation({
   ...page
 }: EnsureConversationInputs): ConversationOpener['ensureConversation'] {
   const client = useQueryClient();
+  // The opener is created only once, so it calls this function to read the page's current values.
   const latest = useLatest<OpeningPage>({
     ...page,
     createdConversationId: () => open.locallyCreatedConversationIdRef.current,

@@ -61,6 +61,7 @@ async function promote(
   thread.markQueuedSteerDispatched(command.command_id);
   try {
     await cancelAnnotations?.();
+    // Calls `latest` again, because the inputs may have changed while the annotations were being canceled.
     const response = await latest().sendMessage({
       command_id: steeringIntent?.requestId ?? createCommandId(),
       conversation_id: command.conversation_id,
@@ -75,6 +76,7 @@ async function promote(
         context_pills: [],
       },
     });
+    // If the running turn couldn't accept the prompt, the prompt returns to the queue.
     if (response.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);
     return null;
   } catch (error) {

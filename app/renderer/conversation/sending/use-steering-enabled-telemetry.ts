@@ -8,6 +8,10 @@ interface CommandTiming {
   clearCommandTiming(commandId: string): void;
 }
 
+/**
+ * Logs how long it took from sending a prompt until the user could steer its turn. Ignores turns that could already be
+ * steered when the conversation was opened.
+ */
 export function useSteeringEnabledTelemetry(
   conversationId: string | null,
   control: ActorControl | null,

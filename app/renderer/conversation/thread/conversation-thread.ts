@@ -20,9 +20,10 @@ export function restorePendingPrompts(
 ): void {
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
     thread.restorePendingCommand(command, transcriptAnchorSequence);
-    const existingEntry = thread.readState().commandsById.get(command.command_id);
+    const restoredEntry = thread.readState().commandsById.get(command.command_id);
+    // The stored error is outdated if the command is no longer being submitted.
     if (acceptance) thread.applyReceipt(acceptance);
-    else if (error && existingEntry?.state === 'submitting') {
+    else if (error && restoredEntry?.state === 'submitting') {
       // Uses the time when the prompt was sent, because the time of the failure isn't stored.
       const failedAt = parseTimestamp(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);

@@ -34,7 +34,9 @@ export function createAnimationFrameQueue(): AnimationFrameQueue {
   const queue: (() => void)[] = [];
   let nextFlushAt = 0;
   let frame = 0;
+  /** Waits until `MIN_INTERVAL_MS` have passed since the last flush. */
   let delayTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Flushes the queue after `MAX_WAIT_MS` if no frame has been rendered by then. */
   let deadlineTimer: ReturnType<typeof setTimeout> | undefined;
   const flushInNextFrame = () => {
     frame = requestAnimationFrame(() => {

@@ -12,7 +12,10 @@ function getStatus(entry: ActorCommandEntry): QueuedMessageView['status'] {
   return entry.state === 'submitting' ? 'submitting' : 'queued';
 }
 
-/** Returns the text that tells the user what a queued prompt is waiting for. */
+/**
+ * Returns the text that tells the user what a queued prompt is waiting for. An interrupt is a prompt for the running
+ * turn. The turn receives the reserved one at its next step, and then the others.
+ */
 function getQueueLabel(
   entry: ActorCommandEntry,
   { control }: ConversationActorState,

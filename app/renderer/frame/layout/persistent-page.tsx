@@ -19,22 +19,23 @@ function ensureVisible(page: HTMLElement): void {
  * Updates of a hidden page have a low priority.
  */
 export function KeepMountedPage({ isShown, children }: { isShown: boolean; children: ReactNode }) {
-  const later = useDeferredValue(children);
-  const page = useRef<HTMLDivElement>(null);
+  const deferredChildren = useDeferredValue(children);
+  const pageRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isShown) return;
-    const timer = setTimeout(() => page.current && ensureVisible(page.current), SETTLED_MS);
+    // Some browsers keep hiding the page, so this checks a moment later whether it is visible.
+    const timer = setTimeout(() => pageRef.current && ensureVisible(pageRef.current), SETTLED_MS);
     return () => clearTimeout(timer);
   }, [isShown]);
   return (
     <div
-      ref={page}
+      ref={pageRef}
       className="kept-page"
       data-shown={isShown}
       aria-hidden={!isShown}
       inert={!isShown}
     >
-      {isShown ? children : later}
+      {isShown ? children : deferredChildren}
     </div>
   );
 }

@@ -10,6 +10,10 @@ const show = (message: string) =>
     action: { label: 'OK', onClick() {} },
   });
 
+/**
+ * Updates project folders after merges, at startup and whenever the agent runtime connects. Shows the resulting
+ * messages as toasts.
+ */
 export function ProjectFolderUpdateNotices() {
   useEffect(() => {
     const applyPendingUpdates = async () => {

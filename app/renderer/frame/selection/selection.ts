@@ -207,10 +207,11 @@ export function getSelectionAfterProjectListChange(
   const { conversationId, project: selectedProject } = selection;
   if (accessibleProjects.some(({ id }) => id === selectedProject?.id)) return { selection };
   if (accessibleProjects.length > 0) {
-    const changed = { ...selection, project: chooseOtherProject() };
-    return { selection: conversationId ? changed : withoutConversation(changed) };
+    const withOtherProject = { ...selection, project: chooseOtherProject() };
+    return { selection: conversationId ? withOtherProject : withoutConversation(withOtherProject) };
   }
 
+  // The user can no longer access any project.
   const withoutProject = { ...selection, project: null };
   if (!conversationId) {
     return { selection: selectedProject ? withoutConversation(withoutProject) : withoutProject };
@@ -221,6 +222,8 @@ export function getSelectionAfterProjectListChange(
   if (!belongsToLostProject || projectOfOpenChat?.isCollaborator) {
     return { selection: withoutProject };
   }
-  const closed = withoutConversation(withoutProject);
-  return selection.page === 'home' ? { selection: closed, route: '/' } : { selection: closed };
+  const withoutChat = withoutConversation(withoutProject);
+  return selection.page === 'home'
+    ? { selection: withoutChat, route: '/' }
+    : { selection: withoutChat };
 }

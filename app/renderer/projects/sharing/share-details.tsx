@@ -17,7 +17,8 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-function useResendTime(roster: readonly InviteRosterEntry[]): number {
+/** Returns the current time. Renders the component again as soon as another invitation can be resent. */
+function useCurrentTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(
     ...roster.map(({ resendAvailableAt }) => resendAvailableAt ?? 0).filter((time) => time > now),
@@ -77,7 +78,7 @@ export function ShareDetails({ target, headingId, onMutated }: ShareDetailsProps
   }, [session]);
   const [recipients, setRecipients] = useState<Recipients>({ emails: [], typed: '' });
   const roster = sharing?.roster ?? [];
-  const now = useResendTime(roster);
+  const now = useCurrentTime(roster);
 
   const share = async () => {
     const emails = addRecipients(recipients.emails, splitEmailList(recipients.typed));

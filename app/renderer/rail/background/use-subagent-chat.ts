@@ -42,6 +42,7 @@ export function useSubagentChat(run: DelegationRun, openConversationId: string |
     let isCurrent = true;
     preloadConversation(client, conversationId, {
       revalidate: true,
+      // Loading a conversation can remove others from the cache. This keeps the one on the screen.
       getProtectedConversationId: () => openConversationId,
     }).then(
       ({ projection }) => {

@@ -85,6 +85,7 @@ export function createProjectFileTab(
   const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
+    // With an empty hash, the end of the path isn't read as a line or heading.
     return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {

@@ -117,9 +117,10 @@ export function switchFileTabsToChat(
     : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
 
   const isSameChat = state.conversationId === conversationId;
+  // The scope key identifies the folder in which the chat works.
   const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
-  const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;
-  const tabs = hasMoved
+  const hasFolderChanged = previousScopeKey && previousScopeKey !== scopeKey;
+  const tabs = hasFolderChanged
     ? copyTabsToFolder(remainingTabs, previousScopeKey, scopeKey)
     : remainingTabs;
   return { ...tabs, projectId };

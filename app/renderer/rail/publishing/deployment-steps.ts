@@ -51,6 +51,7 @@ function deploymentStepState(
     const failedIndex = failureStage ? STAGES.indexOf(failureStage) : -1;
     if (stageIndex < failedIndex) return 'complete';
     const isFailedStage = stageIndex === failedIndex;
+    // While reconciling, `buildDeploymentSteps` shows another step in place of the failed stage.
     return hasEnded && isFailedStage ? status : 'pending';
   }
   const currentIndex = STAGES.indexOf(status);
@@ -81,9 +82,11 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
       label: 'Provisioning URL',
       state: addressState(run),
     };
+    // Inserts the step before the last one, which is “Live”.
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
+    // Shows “Reconciling” in place of the failed stage, or of “Publishing” if that stage is unknown.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

@@ -116,15 +116,16 @@ const WILL_BE_PUBLISHED =
 
 /** Returns the question that the user has to confirm before publishing. It lists the steps in their order. */
 function createQuestion(
-  place: WorkToPublish,
+  work: WorkToPublish,
   plan: PublishPlan | null,
   lostFileNames: readonly string[],
 ): string {
-  const mergesInto = plan ? plan.mergesInto : place.mergesInto;
+  const mergesInto = plan ? plan.mergesInto : work.mergesInto;
   return [
-    `Publish ${place.projectName || 'this project'}?`,
+    `Publish ${work.projectName || 'this project'}?`,
     plan && describeCommit(plan),
     `${describeMerge(mergesInto, plan?.takesAlong)} ${WILL_BE_PUBLISHED}`.trim(),
+    // Only a build can show whether this is an app.
     plan?.isApp === false && describeUncertainBuild(mergesInto, plan),
     describeFilesLostOnPublish(lostFileNames),
   ]

@@ -1,5 +1,4 @@
 /** The tools of the side panel. */
-
 const TAB_IDS = [
   'browser',
   'background-agents',
@@ -194,10 +193,12 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   let newState = state;
   for (const tab of tabsWithoutPage) {
     const isActive = tab.instanceId === state.activeInstanceId;
+    // The active tab shows the next page. If no pages are open, it stays open without a page.
     const staysOpen = isActive && (nextPage || openPages.length === 0);
     if (staysOpen) {
       newState = showPageInTab(newState, tab, nextPage);
     } else if (isActive || tab.browserTabId) {
+      // Closing the last tab would open the side panel, so this restores `allCollapsed`.
       const { allCollapsed } = state;
       newState = { ...closeTabInstance(newState, tab.instanceId), allCollapsed };
     }
@@ -216,6 +217,7 @@ export function rightRailReducer(
       return openTabInstance(state, action.id, action.browserTabId, { isNew: false });
     case 'createTab':
       return openTabInstance(state, action.id, action.browserTabId, { isNew: true });
+    // Closes the active tab if it shows the given tool.
     case 'closeTab':
       return state.activeTab === action.id && state.activeInstanceId
         ? closeTabInstance(state, state.activeInstanceId)

@@ -40,6 +40,7 @@ export function PreviewLinkHandler({
       }
       const preview = resolveCloudPreviewLink(conversationId, link);
       if (!preview) return;
+      // This placeholder is returned instead of an address if the chat has no running preview.
       if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
       // The preview runs on another computer, so its `localhost` address would lead to something else here.

@@ -56,11 +56,13 @@ interface NotesProps {
   inventory: EnvironmentInventory;
   isOnline: boolean;
   isQueued: boolean;
+  /** Whether new values were saved while the app was offline. */
   isKept: boolean;
 }
 
 /** Explains which version of the environment values is in use, and when new ones take effect. */
 function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
+  // The candidate version contains new values with which no publish has succeeded yet.
   const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
   return (
     <>

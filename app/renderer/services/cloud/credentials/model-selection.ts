@@ -196,7 +196,8 @@ export function usableModelSelection(
 
 /**
  * Returns the model and effort to use for a stored selection. Replaces a model that can't be used, and an effort that
- * the model doesn't support.
+ * the model doesn't support. With `ignoreSelectability`, also keeps a model that the user can no longer select, if the
+ * user has credentials for it.
  */
 export function resolveModelSelection(
   stored: unknown,
