@@ -51,11 +51,13 @@ export async function checkOutSubmodule(
       `The submodule ${submodulePath} can't be restored because its commit is missing on this computer. Run git -C ${quotedFolder} fetch, then try again.`,
     );
   }
-  await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
-    throw new Error(
-      `The submodule ${submodulePath} can't be restored: ${getErrorMessage(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
-    );
-  });
+  await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder).catch(
+    (error) => {
+      throw new Error(
+        `The submodule ${submodulePath} can't be restored: ${getErrorMessage(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
+      );
+    },
+  );
 }
 
 /**

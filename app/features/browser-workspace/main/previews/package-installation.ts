@@ -70,9 +70,7 @@ async function bootstrapPreview(
 ): Promise<PreviewBootstrapCommand> {
   // `env` runs the command that follows the variables in its arguments, as in "env PORT=3000 npm run dev".
   const commandLine =
-    basename(command) === 'env'
-      ? args.filter((word) => !/^\w+=/.test(word))
-      : [command, ...args];
+    basename(command) === 'env' ? args.filter((word) => !/^\w+=/.test(word)) : [command, ...args];
   const program = basename(commandLine[0] ?? '');
   const manager = projectManager ?? program;
   const startsPackageScript = isPackageManager(program) || program === 'npx';
