@@ -103,7 +103,7 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   fireEvent.keyDown(field, { key: 'Enter' });
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(1));
-  expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, { sent: [], rest: '' });
+  expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, { submittedPrompts: [], unsubmittedText: '' });
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
@@ -139,7 +139,7 @@ it('prompts that the user types in the search dialog while the selected chat is 
   fireEvent.change(field, { target: { value: 'draftBuild itTest it' } });
   await act(async () => answer({ id: 'a' } as never));
   expect(props.onSelectConversation.mock.calls).toEqual([
-    [{ id: 'a' }, { sent: ['Build it'], rest: 'Test it' }],
+    [{ id: 'a' }, { submittedPrompts: ['Build it'], unsubmittedText: 'Test it' }],
   ]);
 });
 

@@ -90,7 +90,7 @@ it('an agent that publishes a new version is told which files of the previous ve
   expect((await first.answer).text).not.toContain('guests.db');
   const second = await publish(first.project, book);
   expect((await second.answer).text).toMatch(
-    /saved these files .*: guests\.db\. .*starts without them.* DATA_DIR/,
+    /saved these files .*: guests\.db\. .*can’t use them.* DATA_DIR/,
   );
 });
 

@@ -223,7 +223,7 @@ it('a preview isn’t started if it was changed while the user approved its comm
     return 0;
   });
   await expect(service.previews.runPreviewForUser(moved)).rejects.toThrow(
-    'changed in the meantime',
+    'changed before you approved its command',
   );
   expect((await service.conversations.resolveForConversation(place)).state).toMatchObject({
     previewConfig: { command: process.execPath },
