@@ -54,7 +54,7 @@ export interface PageAnnotationControl {
 /** A passage that is quoted in the next prompt. */
 export interface PromptPassage {
   text: string;
-  /** The message that contains the passage. */
+  /** The ID of the message that contains the quoted passage. */
   messageId: string;
   blockId: string;
 }
@@ -72,7 +72,7 @@ export interface ChatActions {
 
 export interface RailViewer {
   name: string;
-  /** Determines the color of the avatar. */
+  /** A text, such as the user's email address, from which the avatar's color is derived. */
   seed?: string;
   /** Pass this URL to `useAccountAvatar`, because an image element can't always load it directly. */
   picture?: string | null;
@@ -90,7 +90,7 @@ export interface RightRailBodyProps {
   conversation: Conversation | null;
   /** Returns the user's last prompt in the chat. */
   latestUserText(): string | null;
-  /** False while the tool is hidden and doesn't have to update. */
+  /** Whether the panel is visible. A hidden panel doesn't need to update. */
   isPanelActive: boolean;
   onPrefillPrompt(text: string): void;
   onAskAgent(prompt: string): void;

@@ -5,13 +5,13 @@
  */
 export const GUEST_ELEMENT = 'guest-page';
 
-/** The element's events, with the type of their `detail`. */
+/** The events of the guest-page element, with the types of their `detail`. */
 export interface GuestElementEvents {
   'guest-attached': null;
   'guest-document-ready': null;
   /** The guest page's process has ended, or could not be started (reason "launch-failed"). */
   'guest-process-gone': { reason: string };
-  /** A message from the script in the guest page to the page that contains the element. */
+  /** A message from the script in a guest page to the page that embeds it. */
   'guest-message': { channel: string; args: unknown[] };
 }
 

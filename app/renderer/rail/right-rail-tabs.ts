@@ -115,7 +115,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./publishing/publish-panel')).PublishPanel,
     })),
     Badge: PublishActivityBadge,
-    // Members of a shared project see this tab even if they have no local copy of the files.
+    // Requires a local copy of the project, except for members of a shared project, who always see this tab.
     relevant: ({ projectId, projectPath, isOwner }) =>
       Boolean(projectId && (projectPath || !isOwner)),
     description: 'View publish status and publish history.',

@@ -40,7 +40,7 @@ interface WorkspaceInputs {
   latestUserText(): string | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
-  /** The actions that are offered after publishing has failed. */
+  /** The actions offered to the user when publishing has failed, such as asking the agent for a repair. */
   publishHelp: PublishFailureActions;
   /** Whether the chat is on screen. */
   isShown: boolean;
@@ -96,7 +96,8 @@ export function useWorkspaceSurfaces({
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
-  // Must run before the other effects, which would otherwise show the previous chat's pages in the new chat.
+  // Switches to the new chat's browser before the other effects run, because they would otherwise show the previous
+  // chat's pages.
   useLayoutEffect(() =>
     browser.enter(
       getChatBrowserIdentifiers(projectSurface, conversationId, conversation),

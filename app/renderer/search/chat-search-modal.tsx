@@ -31,7 +31,7 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  /** Opens the chat. `typed` contains the text that the user has typed after choosing the chat. */
+  /** Called to open a chat. `typed` collects what the user types while the chat is opening. */
   onSelectConversation(conversation: Conversation, typed: TypeAheadText): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
@@ -180,7 +180,7 @@ function ChatSearch(props: ChatSearchProps) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();
-      // If the user presses Enter twice, the second press must not send the draft in the newly opened chat.
+      // Ignore a second press of Enter, which would otherwise send the draft in the newly opened chat.
       restrictDoublePressToElement(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {

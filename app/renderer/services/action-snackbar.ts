@@ -66,7 +66,7 @@ export function scheduleUndoableAction(
       console.error('Failed to complete delayed action:', error);
     }
   };
-  // `willClose` is false if the user can still cancel closing the window. The action must not run yet in that case.
+  // Run the callback only if the window will really close. While `willClose` is false, the user can still cancel.
   const stopListening = window.DesktopBridge?.onBeforeClose((willClose) => willClose && complete());
   showActionSnackbar(message, undo, duration, () => void complete());
   return undo;

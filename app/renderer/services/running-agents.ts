@@ -19,7 +19,7 @@ export const RUNNING_AGENTS_WARNING = 'Running agents and their background tasks
 /** Returns whether a chat still has running commands or subagents, which can continue after its turn has ended. */
 async function hasBackgroundWork({ id }: Chat): Promise<boolean> {
   const [tasks, agents] = await Promise.all([
-    // The first parameter, `projectPath`, must not be empty but is otherwise ignored.
+    // Pass the ID for `projectPath` too: that parameter is ignored, but must not be empty.
     getBackgroundCommandsApi()?.listBackgroundTasks?.(id, id),
     cloudApi.listDelegations(id),
   ]);

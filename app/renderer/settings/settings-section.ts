@@ -22,7 +22,7 @@ export interface SettingsSection {
   label: string;
   icon: IconGlyph;
   isListed?(isBillingEnabled: boolean): boolean;
-  /** The section that the navigation highlights if the open section isn't listed. */
+  /** For a section that isn't in the navigation: the section to highlight there instead. */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;

@@ -5,7 +5,7 @@ let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
-  // Ignores errors, because the window then only keeps its current size.
+  // Ignores errors, because a failure has no effect other than that the window keeps its current size.
   getWindowApi()
     ?.setOnboardingMode(enabled)
     .catch(() => {});
@@ -21,7 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Waits, because another of these pages may be shown right after this one.
+      // Don't switch this off immediately, because another page that needs it may open right after this one closes.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './render-error-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** After an error, the children are rendered again when this value changes. */
+  /** The content on which the children depend. After an error, they are rendered again when it changes. */
   of: unknown;
   children: ReactNode;
 }

@@ -37,7 +37,7 @@ export interface DesktopSessionSnapshot {
    * planned.
    */
   retryAt: number | null;
-  /** Whether the saved sign-in can't be read because this computer's key store is locked or doesn't respond. */
+  /** Whether the saved credentials can't be read because this computer's key store is locked or doesn't respond. */
   isKeyStoreAway: boolean;
 }
 

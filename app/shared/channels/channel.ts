@@ -14,8 +14,7 @@ export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
   /**
-   * The number of arguments that are sent. Additional ones are dropped, such as the event that a click handler passes
-   * to the function.
+   * How many arguments the channel accepts. Further ones aren't sent, such as the event that a click handler passes on.
    */
   readonly argumentCount: number;
   readonly caller: ChannelCaller;

@@ -32,7 +32,7 @@ export interface KeyValidation {
 
 export type AiConnectionMethod = 'chatgpt' | 'openrouter' | 'api_key';
 
-/** The sign-in of Claude Code or Codex on this computer. */
+/** The credentials with which Claude Code or Codex is signed in on this computer. */
 export interface MachineSignIn {
   provider: 'claude' | 'codex';
   detected: boolean;
@@ -58,7 +58,7 @@ export interface CodexSignIn extends MachineSignIn {
   last_successful_model_discovery_at: string | null;
 }
 
-/** The sign-ins and connections on this computer that agents can use. */
+/** The credentials on this computer that agents can use, such as those of Claude Code or Codex. */
 export interface MachineCredentialDetection {
   claude: MachineSignIn;
   codex: CodexSignIn;

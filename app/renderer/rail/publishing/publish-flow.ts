@@ -125,7 +125,7 @@ function createQuestion(
     `Publish ${work.projectName || 'this project'}?`,
     plan && describeCommit(plan),
     `${describeMerge(mergesInto, plan?.takesAlong)} ${WILL_BE_PUBLISHED}`.trim(),
-    // Only a build can show whether this is an app.
+    // If the plan isn't certain that the project is an app, warn that only a build can tell.
     plan?.isApp === false && describeUncertainBuild(mergesInto, plan),
     describeFilesLostOnPublish(lostFileNames),
   ]
@@ -135,7 +135,7 @@ function createQuestion(
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
-  /** The ID of the latest deployment before this attempt to publish. */
+  /** The ID of the deployment that was the latest when this publish attempt began, to recognize the new one. */
   runBefore?: string;
 }
 
@@ -165,7 +165,7 @@ export class PublishFlow {
   enter(projectId: string | null, place: WorkToPublish | null): void {
     this.isLeft = false;
     this.place = place;
-    // `projectId` is null until the opened chat has loaded.
+    // Keeps the current project while `projectId` is null, because the opened chat is still loading then.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
@@ -261,7 +261,10 @@ export class PublishFlow {
     this.inputs.deployments.setAwaited(false);
   }
 
-  /** Returns what would be published. If nothing can be published, shows the reason and returns undefined. */
+  /**
+   * Returns a preview of what would be published. If nothing can be published, shows the user why and returns
+   * undefined.
+   */
   private async findOutlook(place: WorkToPublish, isCurrent: () => boolean) {
     const setIsLooking = (isLooking: boolean) =>
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
@@ -303,8 +306,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // A failure is only shown until the latest deployment changes. Stores the failure again, because the refresh may
-      // have found a newer deployment.
+      // A failure is hidden once the latest deployment changes. The refresh may have found a newer one, so store the
+      // failure again for that deployment.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }

@@ -61,7 +61,7 @@ export function PublishOverview({
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
   );
   const isQueuing = flow.isWaitingForDeployment(runs);
-  // Hides earlier failures while the new version isn't in the list yet.
+  // Don't show earlier deployment failures until the new version appears in the list.
   const failure = isQueuing
     ? null
     : findPublishFailure(

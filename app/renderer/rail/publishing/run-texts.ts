@@ -113,7 +113,10 @@ export function getActionToEndDeployment(
   return { kind: 'undeploy', label, refusal };
 }
 
-/** Returns whether the action that the user was asked to confirm is still possible. */
+/**
+ * Returns whether the deployment can still be ended, because its state may have changed while the user was asked to
+ * confirm.
+ */
 export const canStillEndDeployment = (
   run: DeploymentRun | null,
   kind: EndDeploymentAction['kind'],

@@ -65,8 +65,8 @@ export class SidePanelStore {
   }
 
   /**
-   * Shows the panel of a chat. `sessionKey` identifies the chat's page, and stays the same when a new chat gets its
-   * first message.
+   * Switches to the side panel that belongs to this chat. `sessionKey` identifies the chat's page and doesn't change
+   * when a new chat gets its first message.
    */
   enter(projectScope: string | null, conversationId: string | null, sessionKey: string): void {
     const scopeKey = rightRailScopeKey(projectScope, conversationId);

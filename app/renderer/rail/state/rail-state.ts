@@ -180,7 +180,7 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
   });
 }
 
-/** Updates the side panel's browser tabs after pages were opened or closed. */
+/** Updates the side panel's tabs to match the pages that are open in the built-in browser. */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;
   const isActivePageShown = state.tabInstances.some((tab) => tab.browserTabId === activePage);
@@ -193,12 +193,12 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   let newState = state;
   for (const tab of tabsWithoutPage) {
     const isActive = tab.instanceId === state.activeInstanceId;
-    // The active tab shows the next page. If no pages are open, it stays open without a page.
+    // If the active tab's page closes, the tab shows the next page, or stays open without a page if there is none.
     const staysOpen = isActive && (nextPage || openPages.length === 0);
     if (staysOpen) {
       newState = showPageInTab(newState, tab, nextPage);
     } else if (isActive || tab.browserTabId) {
-      // Closing the last tab would open the side panel, so this restores `allCollapsed`.
+      // Closing the last tab resets `allCollapsed`, which would open the side panel, so remember its value.
       const { allCollapsed } = state;
       newState = { ...closeTabInstance(newState, tab.instanceId), allCollapsed };
     }

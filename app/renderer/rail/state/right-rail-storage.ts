@@ -69,7 +69,7 @@ export function readRightRailState(
   if (!stored) return defaultRightRailState;
 
   const width = typeof stored.panelWidth === 'number' ? stored.panelWidth : DEFAULT_PANEL_WIDTH;
-  // Earlier versions only stored the tool of the active tab.
+  // Earlier versions stored only which tool the active tab showed, not the tab's ID.
   const legacyTab = canonicalRightRailTabId(stored.activeTab);
   const instances = readTabInstances(stored.tabInstances);
   if (instances.length === 0 && legacyTab) {

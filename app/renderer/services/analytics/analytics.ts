@@ -67,7 +67,7 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
-  // The desktop application's user agent resembles a crawler's, so its events could otherwise be dropped.
+  // Turns off the filter that drops events from crawlers, because the desktop application's user agent resembles one.
   opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,

@@ -29,7 +29,7 @@ export const errorWithCode =
 export const errorWithStatus =
   (message: string): ThrowError =>
   async ({ status, statusText }) => {
-    // Many servers send only the status code, without a text.
+    // Adds the status text only if there is one, because many servers send only the status code.
     throw new ApiResponseError(statusText ? `${message}: ${statusText}` : message, status);
   };
 

@@ -60,7 +60,7 @@ export class UnsentTexts {
     return this.texts.get(getTextName(kind, place)) ?? null;
   }
 
-  /** Returns all texts of this kind, each with the key (`place`) under which it was stored. */
+  /** Returns all stored texts of the given kind, each with the key (`place`) under which it was stored. */
   list(kind: TextKind): [place: string, text: string][] {
     const start = getTextName(kind, '');
     return [...this.texts]

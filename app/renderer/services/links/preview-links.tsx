@@ -33,7 +33,7 @@ export function PreviewLinkHandler({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
-        // `findCloudPreview` also opens the preview.
+        // `findCloudPreview` also opens the preview, so there is nothing more to do if it returns a URL.
         const cloudUrl = await findCloudPreview();
         if (cloudUrl === null) onError(NOT_RUNNING);
         return;

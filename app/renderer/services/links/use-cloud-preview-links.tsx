@@ -43,7 +43,7 @@ export function useCloudPreviewLinks() {
   );
   return useMemo(
     () => ({
-      /** Changes with the list of previews, so that links are resolved again. */
+      /** Changes whenever the list of previews changes, which triggers resolving the preview links again. */
       revision,
       resolve: (link: string) => resolveIn(context, link),
       /** Opens the link if it leads to a preview. Returns false for all other links. */
@@ -52,7 +52,7 @@ export function useCloudPreviewLinks() {
         context.openPreview(link);
         return true;
       },
-      /** The preview of the surrounding chat, or null if it has none. */
+      /** The preview of the chat that contains this component, or null if there is none. */
       current: resolveCloudPreviewLink(context?.conversationId ?? null, CLOUD_PREVIEW_LINK),
     }),
     [context, revision],

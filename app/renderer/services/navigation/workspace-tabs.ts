@@ -29,7 +29,7 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-/** Saved tabs whose projects couldn't be loaded. `after` is the ID of the project whose tab was to the left. */
+/** Saved tabs whose projects couldn't be loaded. `after` is the ID of the project in the tab to their left. */
 export interface UnloadedWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
@@ -51,7 +51,7 @@ export function projectTab<Project extends TabProject>(
   return { id: projectTabId(project.id), label: project.name, project, conversationId };
 }
 
-/** Parses the stored project tabs. Skips invalid entries, and all but the first tab of each project. */
+/** Parses the stored project tabs. Skips invalid entries, and keeps only the first tab of each project. */
 export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | null {
   const record = parseStoredRecord(text);
   if (!record) return null;

@@ -91,7 +91,7 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
   return { size, modifiedAt };
 }
 
-/** Some test doubles return an object with an `unsubscribe` method, or nothing, instead of a function. */
+/** Accepts an object with `unsubscribe`, or nothing, because some test doubles return that instead of a function. */
 const getUnsubscribe = (watch: unknown): (() => void) =>
   typeof watch === 'function'
     ? (watch as () => void)

@@ -8,8 +8,8 @@ import {
 } from './initial-preferences';
 
 /**
- * If a new account has no credentials of its own, makes the included credits its default. Does so only once, because
- * the user can change that.
+ * For a new account without its own AI provider, selects the included credits as the default. Does so only once,
+ * because the user may change that.
  */
 export function useSelectIncludedCreditsByDefault(
   credentialReadiness: CredentialReadiness | null,

@@ -15,7 +15,7 @@ export function useMakeCodexDefaultWhenConnected(
   preferences: UserPreferencesState,
 ): void {
   const lastSeen = useRef<CredentialReadiness | null>(null);
-  // Runs after each rendering, but handles each `credentialReadiness` only once, after the preferences were loaded.
+  // Runs once for each value of `credentialReadiness`, after the preferences have loaded.
   useEffect(() => {
     const previousReadiness = lastSeen.current;
     const isNew = credentialReadiness !== previousReadiness;

@@ -62,7 +62,7 @@ export function subscribeCatalogChannel(client: QueryClient): () => void {
     ({ catalog_channel: name }) => {
       if (name && !hasStopped) subscribe(name);
     },
-    // Ignores errors, because the data is also reloaded whenever the window becomes visible.
+    // Ignore a failed subscription: the data is also reloaded whenever the window becomes visible.
     () => {},
   );
 

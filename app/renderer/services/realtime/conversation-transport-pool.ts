@@ -10,7 +10,10 @@ export class ConversationTransportPool {
   private readonly pendingClose = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly resetListeners = new Set<() => void>();
 
-  /** Returns the chat's transport. `key` is the chat's ID or, before the chat is created, a temporary ID. */
+  /**
+   * Returns the transport for a chat's realtime updates. `key` is the chat's ID or, before the chat is created, a
+   * temporary ID.
+   */
   get(key: string): ConversationRealtimeTransport {
     const pooled = this.pool.get(key);
     if (pooled) return pooled;
@@ -30,7 +33,7 @@ export class ConversationTransportPool {
     const count = Math.max(0, this.getRetainCount(key) - 1);
     this.retainCounts.set(key, count);
     if (count > 0 || this.pendingClose.has(key)) return;
-    // Closes the transport with a delay, because React may unmount a component and mount it again immediately.
+    // Closes the transport after a delay, because React may unmount a component and immediately mount it again.
     const close = () => {
       this.pendingClose.delete(key);
       if (this.getRetainCount(key) === 0) this.close(key);
@@ -39,8 +42,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Calls `setUp` with the chat's transport, and again whenever the pool replaces that transport. The returned function
-   * runs the cleanup function from `setUp`, and releases the transport.
+   * Calls `setUp` with the transport for the chat's realtime updates, and again whenever that transport is replaced.
+   * The returned function cleans up and releases the transport.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

@@ -199,7 +199,7 @@ export class ConversationRealtimeTransport
     this.reconnecting = false;
     if (!following) return;
     following.settle();
-    // The listeners must be removed first, because they would mistake the end of the subscription for a lost
+    // Removes the listeners before ending the subscription. Otherwise, they would mistake its end for a lost
     // connection.
     for (const event of ['publication', 'subscribed', 'unsubscribed'] as const) {
       following.subscription.removeAllListeners(event);

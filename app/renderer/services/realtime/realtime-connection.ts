@@ -158,7 +158,7 @@ export class RealtimeConnectionOwner {
     for (const service of services) service.handleOwnerReconnecting(attempt);
   }
 
-  /** Called when the client no longer tries to reconnect. It connects again for the next new subscription. */
+  /** Called when the client has given up reconnecting. The next subscription opens a new connection. */
   private handleDisconnected(client: Centrifuge, code: number): void {
     const services = this.services();
     logTransportState(

@@ -40,7 +40,7 @@ export const authApi = {
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    // If another user has signed in during the request, the response belongs to the wrong account.
+    // Updates the user only if the same one is still signed in. Otherwise, the response belongs to another account.
     if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },

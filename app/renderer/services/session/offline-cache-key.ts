@@ -24,7 +24,10 @@ export function isLatestChatCommandsEndpoint(apiPathWithQuery: string): boolean 
   return isChatCommandsEndpoint(apiPathWithQuery) && names.every((name) => name === 'limit');
 }
 
-/** Older services respond to this path with 404, which doesn't mean that a project was deleted. */
+/**
+ * Returns whether a path is the one that lists the service's capabilities. Older services respond to it with 404, which
+ * must not be mistaken for a deleted project.
+ */
 export const isServiceCapabilitiesEndpoint = (apiPath: string) =>
   removeQueryString(apiPath) === '/projects/capabilities';
 

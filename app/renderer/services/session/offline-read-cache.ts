@@ -123,7 +123,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
   let copyKey = key;
   let text = await cache.read(key);
-  // Falls back to the key that earlier versions of the application used.
+  // This endpoint's response may still be stored under the key that earlier versions of the application used.
   if (text === undefined && isLatestChatCommandsEndpoint(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);

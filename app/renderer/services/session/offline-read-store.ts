@@ -45,7 +45,7 @@ function transact<Value>(
         // Commits explicitly. Otherwise, the transaction would only end after the page has handled its events, which
         // takes long while the page is rendering.
         transaction.commit();
-        // If the disk is full, each request of the transaction succeeds, but the transaction as a whole fails.
+        // Listens for `abort` too: if the disk is full, each request succeeds, but the transaction as a whole fails.
         transaction.onabort = giveUp;
         transaction.oncomplete = () => end(request.result);
       };

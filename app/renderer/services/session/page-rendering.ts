@@ -5,8 +5,8 @@ const TIMEOUT_MS = 1000;
 let rendered = Promise.resolve();
 
 /**
- * Delays most read requests until the returned function is called, which must happen when the page has been rendered.
- * Earlier responses could change the state, and React would have to start rendering again.
+ * Delays most read requests until the returned function is called. Call it when the page has been rendered: a response
+ * during rendering could change the state, and React would have to start again.
  */
 export function pauseRequestsWhilePageRenders(): () => void {
   let finish = () => {};

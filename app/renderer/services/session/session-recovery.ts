@@ -77,7 +77,8 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
       return markSessionUnknown('[auth] desktop session bootstrap unavailable', error);
     }
   }
-  // In an ordinary browser, the URL contains a token directly after the sign-in. Later, the last session is renewed.
+  // In an ordinary browser, the URL contains a token right after signing in. If it has none, the last session is
+  // renewed instead.
   const tokenFromUrl = takeHashAccessToken();
   if (tokenFromUrl) return beginSession(tokenFromUrl.accessToken, tokenFromUrl.expiresIn);
   try {

@@ -33,7 +33,7 @@ export interface UserPreferencesState {
   hasResolved: boolean;
   /** Why the preferences couldn't be loaded. */
   error: string | null;
-  /** Whether these are only placeholders, because the service hasn't returned any preferences yet. */
+  /** Whether the preferences are default values, because the service hasn't returned any yet. */
   isUsingFallback: boolean;
   refreshPreferences(options?: { background?: boolean }): Promise<UserPreferencesResponse>;
   /** If the preferences can't be saved, rejects and keeps the old ones. */

@@ -118,7 +118,8 @@ export function createLoginMethodStore(email: string) {
     },
 
     async connect(provider: AuthErrorProvider): Promise<void> {
-      // Responses to earlier requests for the login methods are now ignored, because they don't contain the new method.
+      // Increases the counter, so that responses to earlier requests for the login methods are ignored. They don't
+      // contain the new method.
       loads++;
       change({ connecting: provider, error: null });
       isOpeningBrowser = true;

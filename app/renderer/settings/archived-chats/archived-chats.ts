@@ -43,7 +43,10 @@ export class ArchivedChats {
     restoreNotice: null,
     restoringIds: NONE,
   });
-  /** The latest request. Responses to earlier ones are ignored. Null while the section is closed. */
+  /**
+   * Identifies the latest request, so that responses to earlier ones can be ignored. Null while the settings section is
+   * closed.
+   */
   private current: symbol | null = null;
 
   constructor(private readonly onRestored: () => void) {}

@@ -34,8 +34,8 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   const [draft] = useState(() => {
     const isSameAccount = createFence(() => authSession.getState().user?.id);
     const save = async (defaults: ChatDefaults) => {
-      // If the settings close because another user signs in, the previous user's choice must not be saved for the new
-      // one.
+      // Doesn't save the changes if the settings were closed because another user signed in, since they would be saved
+      // for that user.
       if (!isSameAccount()) {
         throw new Error('Your changes were not saved, because another user has signed in.');
       }

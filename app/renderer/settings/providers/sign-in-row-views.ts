@@ -60,7 +60,8 @@ export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): Sign
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
   const canRetry = isUnavailable && !busy;
-  // An account that was connected stays visible, even if its status can't be refreshed.
+  // Shows only the error if no account was connected. A connected account stays visible, even if its status can't be
+  // refreshed.
   if (canRetry && !status.connected) {
     return { detail: UNAVAILABLE, error, action: 'Retry', isBusy: false };
   }

@@ -326,7 +326,7 @@ it('leaveProject asks only once, and leaves the project only if the user doesnâ€
   const announcement = new Promise((resolve) =>
     window.addEventListener('vostrel:project-left', resolve, { once: true }),
   );
-  // The host has just removed the user from the project.
+  // Leaving fails with "not found", because the project's host has already removed the user.
   vi.mocked(cloudApi.leaveProject).mockRejectedValueOnce(notFound());
   await Promise.all([operations.leaveProject(shared), operations.leaveProject(shared)]);
   expect(inputs.confirm).toHaveBeenCalledTimes(3);

@@ -12,7 +12,8 @@ export function useIsFolderMissing(project: Project | null): boolean {
   useEffect(() => {
     if (!path) return;
     let isCurrent = true;
-    // If the folder doesn't exist, listing its branches fails with the code `WORKTREE_MISSING`.
+    // Lists the branches only to check whether the folder exists. If it doesn't, this fails with the code
+    // `WORKTREE_MISSING`.
     platformService.listGitBranches(path, '').then(
       (answer) => {
         const isMissing = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';

@@ -28,7 +28,7 @@ export function createChatListStore() {
     changeAll: (keys: readonly string[], change: Partial<SidebarSectionState>) =>
       changeSections((sections) => updateSections(sections, keys, () => change)),
 
-    /** Sets the project whose pinned chats are shown. Removes those of the previous project. */
+    /** Selects the project whose pinned chats are shown, and discards the previous project's chats. */
     showPinnedOf(scope: string | null): void {
       if (getSnapshot().pinnedScope === scope) return;
       publish(({ sections }) => ({

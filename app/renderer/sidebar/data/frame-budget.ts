@@ -1,8 +1,8 @@
 const BUDGET_MS = 4;
 
 /**
- * Limits how long updates block the page. When `isSpent` returns true, the caller must wait for `waitForNextFrame`
- * before it continues.
+ * Limits how long a series of updates may block the page. When `isSpent` returns true, call and await
+ * `waitForNextFrame` before continuing.
  */
 export function createFrameTimeBudget(): {
   isSpent(): boolean;

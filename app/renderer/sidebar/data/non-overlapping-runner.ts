@@ -1,4 +1,4 @@
-/** Returns functions that run `work`, but never twice at the same time. Callers share a run where possible. */
+/** Returns functions that start `work` without overlapping runs. Callers that are waiting for the next run share it. */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let nextRun: Promise<void> | null = null;
@@ -12,7 +12,7 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
-    /** Waits for a run that begins after this call, because a current run may have read old data. */
+    /** Waits for a run that starts after this call. A run in progress may have read outdated data. */
     fresh(): Promise<void> {
       if (nextRun) return nextRun;
       if (!running) return start();

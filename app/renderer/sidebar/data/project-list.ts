@@ -31,7 +31,7 @@ export function applyLaterProjectChanges(
     if (project) projects.push(project);
   }
 
-  // Adds new projects that the response doesn't contain yet.
+  // Keeps projects that were just created and that the service's response doesn't contain yet.
   const loadedIds = new Set(loadedProjects.map(({ id }) => id));
   for (const [id, { at, project }] of changes) {
     const isMissing = at > projectsRequestedAt && !loadedIds.has(id);

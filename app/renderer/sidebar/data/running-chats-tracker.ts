@@ -9,7 +9,7 @@ const RECONCILE_MS = 4000;
 /** The minimum time between two updates of the store, even if many events arrive at once. */
 const MIN_UPDATE_INTERVAL_MS = 50;
 
-/** If a chat is missing from the service's response, it has this state. */
+/** The state of chats that are missing from the service's response. */
 const NOT_RUNNING = { running: false, actorRevision: 0 };
 
 interface Activity {

@@ -44,7 +44,10 @@ export function expandedGroups(
   return [...new Set(activeProjectId ? [...open, activeProjectId] : open)];
 }
 
-/** Returns an empty batch if no project is expanded, because the first request also loads the pinned chats. */
+/**
+ * Returns a batch without IDs if no project is expanded, because a first request is still needed to load the pinned
+ * chats.
+ */
 export function batchExpandedProjectIds(
   keys: readonly string[],
   activeProjectId: string | null,

@@ -228,7 +228,8 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   const { id, chats } = await newProject(2);
   const [reported, assumed] = chats.map(String) as [string, string];
   const { data, refreshSidebar } = open(id);
-  // Disables the regular check for running chats, because on a slow computer, it could change the result.
+  // Disables the interval that checks for running chats. On a slow computer, it could fire during the test and change
+  // its result.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const stop = data.follow();
   await refreshSidebar([id]);

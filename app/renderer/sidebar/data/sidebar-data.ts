@@ -62,8 +62,8 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   let needsProjectList = false;
   let fullReadCount = 0;
   /**
-   * Loads all lists. If a request is running, further calls wait for it instead of canceling it. Otherwise, frequent
-   * events could prevent the lists from ever loading.
+   * Loads all lists, one run at a time. Canceling a running request for each new event could keep the lists from ever
+   * loading.
    */
   const refreshes = createNonOverlappingRunner(async () => {
     if (needsProjectList) {

@@ -36,8 +36,8 @@ export function createSidebarSectionStore(
   const interrupted = new Set<string>();
 
   /**
-   * Makes the responses to all running requests invalid. Returns a function that checks whether the next request is
-   * still valid.
+   * Marks the responses to all running requests as outdated. Returns a function that checks whether a request that
+   * starts now is still the current one.
    */
   function invalidate(): () => boolean {
     revision++;
@@ -81,7 +81,8 @@ export function createSidebarSectionStore(
           const request = { expandedProjectIds: batch, pinnedProjectId: scope };
           const answer = isFirst && pinAnswer ? pinAnswer : await cloudApi.getSidebar(request);
           if (!isCurrent()) return;
-          // Each response contains the pinned chats, but only those from the first one are used.
+          // The service returns the pinned chats with every batch of projects, but only those of the first batch are
+          // used.
           const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
           await showReloadedSidebarSections(

@@ -59,7 +59,7 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // While a chat is loading, `activeConversationBusy` is false even if the chat's agent is running.
+    // While a chat is loading, `activeConversationBusy` may wrongly be false, so its value isn't reliable yet.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -82,7 +82,7 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // Without this label, screen readers would announce the button in the tooltip twice.
+        // Gives the tooltip a text without its button, which screen readers would otherwise announce twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

@@ -48,7 +48,7 @@ function getStatusText(
   prompt: string | null,
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
-  // If a running chat has a marker, its agent has asked a question.
+  // A running chat only has an attention marker if its agent has asked a question.
   if (isBusy && hasAttention) return 'Waiting for your answer';
   if (isBusy) return awaitsPermission ? 'Waiting for permission' : WORKING_LABEL;
   // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
@@ -72,7 +72,7 @@ export function getChatRowText(
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
   const firstPrompt = toPlainText(promptPreview);
   const prompt = firstPrompt || toPlainText(lastPrompt);
-  // Such a chat shows its prompt instead of a busy state.
+  // A new chat that has a prompt but no title yet shows the prompt instead of a busy state.
   const hasPromptWithoutTitle = !title && Boolean(prompt);
   const showsBusy = isBusy && !hasAttention && !hasPromptWithoutTitle;
   const isGeneratingTitle = !title && showsBusy;

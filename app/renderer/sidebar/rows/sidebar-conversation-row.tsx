@@ -32,7 +32,7 @@ export interface ConversationRowProps {
   projectName: string | null;
   isActive: boolean;
   isBusy: boolean;
-  /** Whether an agent waits for someone's permission, possibly on another computer. */
+  /** Whether an agent is waiting for a user to grant a permission, possibly on another computer. */
   awaitsPermission: boolean;
   isEditing: boolean;
   isMenuOpen: boolean;
@@ -100,7 +100,8 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               aria-current={isActive ? 'page' : undefined}
               className="u-nav-row__main"
               onClick={(event) => {
-                // The chat's message field gets the focus now, so a second press of Enter could send the draft.
+                // Ignores a second press of Enter, which could send the draft, because the chat's message field has the
+                // focus now.
                 restrictDoublePressToElement(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}

@@ -1,4 +1,4 @@
-/** Says that an agent is waiting for an answer in a chat or project that isn't visible here. */
+/** A dot that indicates that an agent is waiting for an answer in a project or chat that isn't shown. */
 export const PendingQuestionDot = ({ label }: { label: string }) => (
   <span
     role="img"

@@ -52,7 +52,8 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
   const shownCount = useLinesShown(lines.length, end);
-  // Highlights the whole text before and after the change. `places` says where each line is in one of these texts.
+  // Highlights the complete old and new text rather than single lines. `places` maps each diff line to its line in one
+  // of them.
   const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
     before: { code: before, words: useCodeTokens(before, language) },

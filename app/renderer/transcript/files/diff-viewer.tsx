@@ -53,7 +53,7 @@ export function DiffBody({ diff }: { diff: FileDiff }) {
 
 interface FileDiffSectionProps {
   diff: FileDiff;
-  /** "unknown" means that the original content of the file wasn't kept, so that the change can't be undone. */
+  /** Whether the file's original content was kept. If this is "unknown", the change can't be undone. */
   baseline?: unknown;
   selectionBlockId?: string;
   isOpenAtFirst?: boolean;

@@ -10,7 +10,7 @@ export interface HunkLine {
 }
 
 export interface DiffHunk {
-  /** The complete line that begins with "@@". */
+  /** The hunk's header: the complete line that begins with "@@". */
   header: string;
   context: string;
   lines: HunkLine[];
@@ -25,7 +25,7 @@ const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
 
 const DIGITS_WITHOUT_HUNKS = 2;
 
-/** The number of characters that are read before other work gets a chance to run. */
+/** The number of characters to process before other work gets a chance to run. */
 const PIECE_LENGTH = 100_000;
 
 /**

@@ -6,7 +6,7 @@ it.each([
   ['Use `npm run', 'Use `npm run`'],
   ['a ~~gone', 'a ~~gone~~'],
   ['**bold and *both', '**bold and *both***'],
-  // The text ends between the two characters that close the bold text.
+  // The text was cut off between the two closing asterisks, so the second one is added.
   ['**bold*', '**bold**'],
   ['**bold** and `code` here ', '**bold** and `code` here '],
   ['这是**粗体', '这是**粗体**'],

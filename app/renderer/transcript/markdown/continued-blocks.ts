@@ -1,8 +1,8 @@
 import type { ListItem, Root, Table } from 'mdast';
 
 /**
- * A long paragraph, list or table can be split into several pieces that are rendered separately. These plugins make the
- * pieces look like a single block.
+ * Markdown plugins for long paragraphs, lists and tables. These are split into pieces that are rendered separately, and
+ * the plugins make the pieces look like one block.
  */
 
 const REST = { hProperties: { className: ['is-rest'] } };

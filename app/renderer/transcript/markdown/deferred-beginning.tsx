@@ -17,8 +17,8 @@ import { LONG_TEXT, type TextPiece } from './split-text';
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
 /**
- * Limits the steps in which the rest of a long text is rendered, because the browser processes all earlier text again
- * in each step.
+ * The maximum number of steps in which the rest of a long text is rendered. Each step makes the browser process all
+ * earlier text again.
  */
 const MAX_STEPS = 100;
 
@@ -27,7 +27,7 @@ const MAX_HEIGHTS = 20;
 const heights = new Map<string, number>();
 
 function keepHeight(text: string, height: number): void {
-  // Waits until the chat is visible, because elements in a hidden chat have no height.
+  // Does nothing if the chat is hidden, because its elements have no height then.
   if (height === 0) return;
   heights.delete(text);
   heights.set(text, height);
@@ -42,7 +42,7 @@ const LINK_LENGTH = 100;
 const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
 const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
 
-/** The end of a long text is rendered first. Returns how many pieces at its beginning are rendered later. */
+/** Returns how many pieces at the beginning of a long text are rendered later, because its end is rendered first. */
 export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): number {
   const lengths = textPieces.map(lengthOf);
   if (lengths.reduce((sum, length) => sum + length, 0) < LONG_TEXT) return 0;

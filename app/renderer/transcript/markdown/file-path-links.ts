@@ -46,7 +46,7 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  // If characters after the path were removed, the position doesn't belong to the path.
+  // If trailing characters were cut off the path, the line number after them doesn't belong to it.
   const isShortened = path.length < matchedPath.length;
   if (!position || isShortened) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');
@@ -68,7 +68,7 @@ function visitMentions(
   const visit = (match: string, matchedPath: string, position?: string) => {
     const mention = readMention(matchedPath, position, projectPath);
     if (mention === null) return false;
-    // The match can contain further characters, such as the dot at the end of a sentence.
+    // The text after the mention. A match can include further characters, such as the dot at the end of a sentence.
     const textAfterMention = match.slice(mention.text.length);
     return replaceMention(mention, textAfterMention);
   };

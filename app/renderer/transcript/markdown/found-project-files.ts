@@ -24,8 +24,8 @@ const save = () =>
   );
 
 /**
- * Returns whether the file existed when it was last checked, even before a restart. Texts can therefore show links to
- * files immediately.
+ * Returns whether the file existed at the last check. The results survive a restart, so that file links in messages
+ * appear immediately.
  */
 export const didFileExistAtLastCheck = (file: string): boolean => foundFiles().has(file);
 

@@ -90,7 +90,9 @@ interface MarkdownPieceProps extends TextPiece {
   index: number;
   isStructured: boolean;
   references: LinkAndFootnoteDefinitions | undefined;
-  /** Whether this piece of the text continues a block of the previous piece, such as a list. */
+  /**
+   * Whether this piece of the text begins in the middle of a block, such as a list, that started in the previous piece.
+   */
   goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistenceCheck | undefined;

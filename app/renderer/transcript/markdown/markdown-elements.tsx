@@ -116,7 +116,8 @@ function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
     if (fixedWidths) fixedWidths.style.display = 'none';
     setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
     if (fixedWidths) fixedWidths.style.display = '';
-    // Forces a reflow with the old widths, so that the change is animated.
+    // Reading the layout makes the browser apply the old widths first, so that the transition to the new ones is
+    // animated.
     fixedWidths?.getBoundingClientRect();
   });
   return measured.columns;

@@ -71,7 +71,8 @@ export function MarkdownLink({
   const shownText = options.isTyped ? children : written || children;
   const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
-  // File names in a prompt only become links after the first render. An icon would then move the text.
+  // Don't add icons to file names in a prompt: they only become links after the first render, so an icon would shift
+  // the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 

@@ -43,7 +43,7 @@ function removeLongCode(text: string) {
   let openingLine: number | null = null;
   for (const line of text.split('\n')) {
     const wasOpen = fences.isOpen();
-    // Updates the result of `fences.isOpen`.
+    // Tell the fence tracker about this line, so that `fences.isOpen` is up to date.
     fences.isFenced(line);
     const isOpen = fences.isOpen();
     if (!wasOpen) {
@@ -51,7 +51,7 @@ function removeLongCode(text: string) {
     } else if (!isOpen && openingLine !== null) {
       const code = remainingLines.slice(openingLine).join('\n');
       if (code.length >= LONG_CODE) {
-        // Removes all lines after the opening line.
+        // Removes everything after the line that opens the unfinished code block.
         remainingLines.length = openingLine;
         codeByLine.set(openingLine, code);
       }
@@ -78,7 +78,8 @@ function parseAroundCode(text: string): Root {
     node.value = code;
     codeByLine.delete(line);
   });
-  // Parses the complete text if the parser missed one of the code blocks, for example because it is within HTML.
+  // If the parser missed one of the removed code blocks, for example because it is within HTML, parse the complete text
+  // again.
   return codeByLine.size === 0 ? tree : parser.parse(text);
 }
 

@@ -46,7 +46,7 @@ function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean
     case 'delete': {
       const mark = MARKS[node.type];
       const content = raw.slice(mark.length, -mark.length);
-      // Recognizes patterns for file names, such as `src/*.ts, *.js`, in which the asterisks aren't markup.
+      // An asterisk after a slash, as in `src/*.ts`, belongs to a pattern for file names and isn't markup.
       const isAfterSlash = !isUnspaced && textBefore === '/';
       const isPathPattern = isAfterSlash || /^[.,:;/)\]}]/.test(content);
       const hasLineBreak = /\n|\\$/.test(content);

@@ -47,8 +47,8 @@ export function useLinkRegistry(): LinkRegistry {
 }
 
 /**
- * Returns the links and existing files in one piece of a text, separated by newlines. Also adds them to the registry,
- * in which all pieces of the text look for links with the same name.
+ * Returns the links and existing files in one piece of a markdown text, separated by newlines. Also registers its link
+ * definitions, so that the other pieces can use them.
  */
 export function useNewlineSeparatedLinks(
   pieceIndex: number,
@@ -75,7 +75,8 @@ export function useAmbiguousLinks(
   newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,
 ): string[] {
-  // Returns a string, because a new array with the same links would make the piece render again.
+  // Joins the links to a string. A new array would render this part of the answer again, even if it contained the same
+  // links.
   const joinedLinks = useMemo(() => {
     const linksWithSameName = newlineSeparatedLinks.split('\n').flatMap((link) => {
       const name = getLinkNameAndTarget(link)?.name ?? '';

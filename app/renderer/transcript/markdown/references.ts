@@ -36,7 +36,10 @@ declare module 'mdast' {
 }
 
 export interface LinkAndFootnoteDefinitions {
-  /** The markdown parser only recognizes a reference such as `[name]` if the same text defines that name. */
+  /**
+   * Definitions to add before a piece of the text. The parser only recognizes a reference such as `[name]` if the same
+   * text defines the name.
+   */
   placeholderDefinitions: string;
   nodes: RootContent[];
 }
@@ -80,8 +83,8 @@ function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean
 }
 
 /**
- * Adds the footnote references in one piece of a text to `counts`. Returns the previous counts of these footnotes, so
- * that the piece can continue their numbering.
+ * Adds a piece's footnote references to `counts`. Returns the counts from before, at which the piece's numbering
+ * continues.
  */
 function countFootnoteReferences(
   piece: string,

@@ -13,10 +13,13 @@ const TEXT = /^\p{L}/u;
  */
 export function renumberListItems(text: string): string {
   const fences = createCodeFenceFinder();
-  /** The number of the last item, or 0 outside of lists. */
+  /** The number of the last list item that was read, or 0 outside of ordered lists. */
   let lastNumber = 0;
   let isAfterBlank = true;
-  /** Added to the indented lines of an item whose new number has more digits, because they must stay below its text. */
+  /**
+   * The additional indentation for the lines of a list item. If renumbering gives the item more digits, its other lines
+   * must move to stay aligned with the text.
+   */
   let addedIndent = '';
 
   const renumberLine = (line: string) => {

@@ -11,7 +11,7 @@ const RULE = /^(?=.*\|)(?=.*-)[ \t|:-]+$/;
 const BETWEEN_CELLS = /(?<!\\)\|/;
 
 const SAMPLE = 200;
-/** The minimum and maximum width of a column, and its padding, in characters. */
+/** The minimum and maximum width of a column's content, and the padding that is added to it, in characters. */
 const [NARROWEST, WIDEST, PADDING] = [8, 40, 8];
 
 function columnWidths(rows: readonly string[], count: number): string {
@@ -25,8 +25,8 @@ function columnWidths(rows: readonly string[], count: number): string {
 }
 
 /**
- * Splits a table into pieces with a few rows each. A table with many columns isn't split. Returns null if such a table
- * is very long, or if the lines aren't a table.
+ * Splits a table into pieces of a few rows each, but keeps a table with many columns in one piece. Returns null if the
+ * lines aren't a table, or if a table with many columns is too long for one piece.
  */
 export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
@@ -41,7 +41,8 @@ export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   }
 
   const columns = columnWidths(rows, columnCount);
-  // In markdown, each table needs a header. It stays empty in all pieces after the first one.
+  // A long table is split into several tables. In markdown, each of them needs a header, so all but the first get this
+  // empty one.
   const emptyHeader = `|${' |'.repeat(columnCount)}`;
   const pieces: TextPiece[] = [];
   for (let firstRow = 0; firstRow < rows.length; firstRow += ROWS_PER_PIECE) {

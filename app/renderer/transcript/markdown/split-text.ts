@@ -62,7 +62,7 @@ function splitListItem(lines: readonly string[]): TextPiece[] | null {
   // Indents the content by the width of the item's marker, such as "1. " or "- ".
   const newIndent = isNumbered ? '   ' : '  ';
   return [
-    // The first line of the item, and any lines above the item.
+    // The text before the split: everything up to and including the first line of the list item.
     { text: `${lines.slice(0, itemIndex + 1).join('\n')}\n` },
     ...splitInner(unindentedContent, newIndent),
   ];

@@ -13,8 +13,8 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * Animates the change in height when an answer has ended and its complete text is rendered. Returns whether to render
- * the text as incomplete, which is the case until the old height has been measured.
+ * Animates the height when an answer ends and its complete text replaces the incomplete one. Returns true until the old
+ * height has been measured, so that the incomplete text stays rendered.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,

@@ -36,7 +36,7 @@ function useRetry(onRetry: Retry | undefined) {
     try {
       await onRetry();
     } catch {
-      // If `onRetry` fails, the error card stays visible, so that the user can try again.
+      // Ignores the error. The button is enabled again below, so that the user can try again.
     } finally {
       isRunning.current = false;
       setIsRetrying(false);

@@ -40,7 +40,7 @@ export type ErrorProvider = 'Gemini' | 'Anthropic' | 'OpenAI';
 interface ErrorAdvice {
   retryable?: boolean;
   suggestedAction?: string;
-  /** The time when the limit ends, as a Unix timestamp in seconds. */
+  /** When the usage limit resets, as a Unix timestamp in seconds. */
   resetAt?: number;
 }
 
@@ -50,7 +50,7 @@ export interface AssistantErrorInfo extends ErrorAdvice {
   /** The error's message. Secrets are removed from the message and from `details`. */
   rawMessage: string;
   details?: string;
-  /** The part of the answer before the error. */
+  /** The text that the agent wrote before the error occurred. */
   preamble?: string;
 }
 

@@ -15,7 +15,7 @@ import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-err
 
 /** A text in the agent's response. If the user quotes the text, the quote contains its block ID. */
 export interface TurnText extends FinalAnswerBlock {
-  /** Whether the text may be an error message instead of an answer. */
+  /** Whether to check the answer's text for an error message, because some errors arrive as an ordinary answer. */
   mayTellError: boolean;
 }
 
@@ -59,7 +59,7 @@ export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boole
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
   const blocks = timelineBlocks ?? [];
   const answer = answerText ? answerTexts(answerText, messageId) : [];
-  // The timeline can also contain the blocks of the answer. They are left out of `progressBlocks`.
+  // The IDs of the answer's blocks, used to leave these blocks out of `progressBlocks`.
   const answerIds = new Set(answer.map(({ blockId }) => blockId));
   const texts = [...plainTexts(row), ...answer];
 

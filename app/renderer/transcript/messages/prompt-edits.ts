@@ -1,7 +1,7 @@
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
-/** The texts of edited prompts that are being sent. */
+/** The texts of edited prompts that are being sent, by edit key. */
 const beingSent = new Map<string, string>();
 const changes = createSnapshotStore(0);
 const notifySubscribers = () => changes.publish((times) => times + 1);

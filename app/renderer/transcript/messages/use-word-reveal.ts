@@ -38,10 +38,11 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
       visibleText = prefersReducedMotion()
         ? latestText()
         : revealNextWords(latestText(), visibleText);
-      // If the component is created again, it continues with this text.
+      // Stores the text that is already visible, so that the animation continues from there if the component is created
+      // again.
       lastRevealed = visibleText;
       setRevealed(visibleText);
-      // Delays other updates of the page, so that they aren't rendered in the same frame.
+      // Delays all updates except the answer's text, so that they aren't rendered in the same frame as that text.
       delayUpdatesForAnswerText();
     }, TICK_MS);
     return () => clearInterval(timer);

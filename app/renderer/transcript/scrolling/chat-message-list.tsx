@@ -98,12 +98,15 @@ function calculateOpeningPosition(
   return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
-/** The distance between the top of the view and the row to which it scrolls, in pixels. */
+/** The distance between the top of the view and the row to scroll to, in pixels. */
 interface Aim {
   distance: number;
 }
 
-/** Uses padding instead of a fixed height, so that the list grows together with its last row. */
+/**
+ * Stands in for the hidden rows with padding rather than a fixed height, so that the list can grow when its last row
+ * does.
+ */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
   // `getTotalSize` must be called first, because it updates the measurements that are read below.
   const height = virtualizer.getTotalSize();
@@ -146,7 +149,8 @@ function createScrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel lower.
+      // Adds a pixel, so that a row still counts as reached if it begins a fraction of a pixel below the scroll
+      // position.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
       return (
@@ -179,7 +183,7 @@ function createScrolledRows(
     },
     stop() {
       virtualizer.cancelScroll();
-      // Scrolls to the current position, because this stops a scroll animation of the browser.
+      // Scroll to the current position to cancel a running smooth scroll of the browser.
       const scroller = virtualizer.scrollElement;
       scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
     },
@@ -190,14 +194,14 @@ let latestMarginTop = 0;
 
 /** Returns the distance between the top of the scrolled content and the list. */
 function useMarginTop(list: RefObject<HTMLElement | null>): number {
-  // Begins with the last measured distance, because this list can't be measured before it is rendered.
+  // Start with the last measured margin, because the list can't be measured before its first render.
   const [marginTop, setMarginTop] = useState(latestMarginTop);
   useLayoutEffect(() => {
     const element = list.current;
     const scroller = element?.closest(TRANSCRIPT_SCROLLER);
     if (!element?.parentElement || !scroller) return;
     const measure = () => {
-      // A hidden transcript can't be measured.
+      // Doesn't update the margin while the transcript is hidden, because it can't be measured then.
       if (scroller.clientHeight === 0) return;
       const top = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
       latestMarginTop = Math.round(top + scroller.scrollTop);
@@ -223,7 +227,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
   const isRestDue = useIsInitialRenderingFinished();
 
-  // Must run before the effects of the virtualizer, which scroll to new rows.
+  // Sets the padding before the virtualizer's own effects run, because these scroll to new rows and need the correct
+  // padding.
   useLayoutEffect(() => setPaddingForHiddenRows(list.current, virtualizer));
   const virtualizer = useVirtualizer<HTMLElement, HTMLElement, string>({
     count: keys.length,
@@ -273,7 +278,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // Gives the virtualizer an unused element, because it would set a fixed height on the list.
+      // Pass the virtualizer a detached element, because it would otherwise set a fixed height on the list.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],

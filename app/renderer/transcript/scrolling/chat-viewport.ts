@@ -102,8 +102,8 @@ export class ChatViewport {
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
     const lastPosition = this.#ports.memory.read();
     if (!lastPosition || !has(lastPosition.anchorRowKey)) return { place: null };
-    // Whether the transcript was at its end. It then opens at the end again instead of the stored position, because
-    // rows may have become higher since then.
+    // Whether the transcript was scrolled to its end when the user left it. If so, scrolls to the end again. The stored
+    // position may be wrong, because rows may have become higher.
     const isEnd = lastPosition.endRowKey !== null && lastPosition.endRowKey === latestKey();
     const { anchorRowKey: key, anchorViewportTop: top, rows } = lastPosition;
     return { place: isEnd ? null : { key, top }, rows };
@@ -131,7 +131,7 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // `#place` is only updated once per frame, so it may be outdated while a frame is pending.
+      // While a frame is pending, `#place` may be outdated, so read the position from the rows instead.
       const position = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
       if (position) {
         const { key, top } = position;
@@ -162,7 +162,7 @@ export class ChatViewport {
     });
   };
 
-  /** Must be called whenever rows were rendered, before they are painted. */
+  /** Updates the scroll position for newly rendered rows. Call this before they are painted. */
   readonly drawn = (): void => {
     if (this.#movement?.isUnseen) this.#movement.restart();
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {

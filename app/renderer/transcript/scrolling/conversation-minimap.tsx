@@ -232,7 +232,7 @@ function Outline({
         <button
           type="button"
           className="chat-minimap__preview"
-          // Keeps the preview within the height of the minimap.
+          // Shifts the preview up in proportion to its position, so that it never extends beyond the minimap.
           style={{ top: previewTop, translate: `0 ${(-100 * previewTop) / height}%` }}
           tabIndex={-1}
           onPointerEnter={keepPreview}

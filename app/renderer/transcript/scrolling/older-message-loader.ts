@@ -5,8 +5,8 @@ const RETRY_DELAY_MS = 5000;
 
 export interface OlderHistoryPage {
   /**
-   * Identifies the oldest row on the page, or null if there are no rows. When it changes, the number of attempts to
-   * load older messages is reset.
+   * The key of the oldest row on the page, or null if there are no rows. Whenever it changes, the attempts to load
+   * older messages are counted from zero again.
    */
   key: string | null;
   /** Whether there are older messages, and none are being loaded. */

@@ -26,8 +26,8 @@ function hasKnownRow(
 ): boolean {
   const neighbor = row[side];
   if (!(neighbor instanceof HTMLElement)) return false;
-  // Whether the neighboring element is also the adjacent row in the transcript. Otherwise, it is a distant row that is
-  // only rendered because it has the focus.
+  // Whether the neighbor in the DOM is also the neighbor in the transcript. If not, it is a distant row that is only
+  // rendered because it has the focus.
   const isBeside = Math.abs(Number(neighbor.dataset.index) - Number(row.dataset.index)) === 1;
   return isBeside && (knownRows.has(neighbor) || hasKnownRow(neighbor, side, knownRows));
 }
@@ -71,7 +71,7 @@ export function createRowMeasurer() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // Keeps the visible rows in place when a row is added above them, except at the top of the transcript.
+      // Adjust the scroll position for a row added above the visible ones, except at the top of the transcript.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

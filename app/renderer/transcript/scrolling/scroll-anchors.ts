@@ -5,7 +5,10 @@ export interface ScrollAnchorSnapshot {
   /** The key of the first visible row. */
   anchorRowKey: string;
   anchorViewportTop: number;
-  /** The key of the last row. Null if the user had scrolled up, or if an answer was still being written. */
+  /**
+   * The key of the row that was last when the user left the chat. Null if the user had scrolled up, or if an answer was
+   * still being written.
+   */
   endRowKey: string | null;
   /** The measured heights of the rows, so that they don't have to be measured again. */
   rows: VirtualItem<string>[];

@@ -56,7 +56,7 @@ export function watchScrollIntent(
   const passive = { passive: true, signal: listeners.signal };
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
-  /** After user input, delayed events of the automatic scrolling must not turn it on again. */
+  /** After the user has scrolled, ignore late scroll events that would turn auto-scrolling on again. */
   let ignoresScrollToEnd = false;
   const act = (intent: ScrollIntent) => {
     if (!intent || !isReady()) return;

@@ -2,7 +2,10 @@ import { Button } from '../../kit';
 import './search-history-bar.css';
 import type { SearchHistory } from './use-search-history-window';
 
-/** Tells the user that an earlier part of the conversation is shown, and has buttons for other parts. */
+/**
+ * Tells the user that an older part of the conversation is shown, and has buttons to move to earlier, later or the
+ * latest messages.
+ */
 export function SearchHistoryBar({ history }: { history: SearchHistory }) {
   const { window, loading, error } = history;
   if (!window && !loading && !error) return null;

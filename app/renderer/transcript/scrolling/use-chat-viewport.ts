@@ -84,7 +84,7 @@ export function useChatViewport(inputs: ChatViewportInputs) {
   }, [viewport, older]);
 
   return {
-    /** The scroll container, which has the class `chat-thread-scroll`, and the content in it. */
+    /** References to the scroll container (class `chat-thread-scroll`) and to its content. */
     messagesContainerRef,
     chatThreadRef,
     viewport,

@@ -73,7 +73,8 @@ export function useTranscriptFinder(
           reveal();
           return;
         }
-        // Runs after rendering, because the event listener calls `flushSync`.
+        // Dispatches the event after rendering, because its listener calls `flushSync`, which React forbids during a
+        // render.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
           // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the

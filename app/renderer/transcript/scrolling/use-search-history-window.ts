@@ -39,7 +39,7 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
   latest(): void;
-  /** Returns to the latest messages, and scrolls to this row. */
+  /** Leaves the older messages that are shown, loads the latest ones, and scrolls to the row with this key. */
   leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;
@@ -53,8 +53,8 @@ const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
     ?.rowId;
 
 /**
- * If the URL of the window refers to a prompt, shows this prompt like a search result. Returns a function that removes
- * the prompt from the URL.
+ * If the window's URL links to a prompt, scrolls to that prompt and highlights it, as for a search result. Returns a
+ * function that removes the prompt from the URL.
  */
 function useRouteTarget(conversationId: string | null) {
   const promptIdInUrl = useRef<string | null>(null);
@@ -74,7 +74,8 @@ function useRouteTarget(conversationId: string | null) {
         const isNew = promptId !== previousPromptId;
         if (isNew || !isSearchTarget(promptId)) setSearchTarget(conversationId, promptId);
       } else if (previousPromptId && isSearchTarget(previousPromptId)) {
-        // The prompt is no longer in the URL, and the user hasn't chosen another search result since.
+        // Stops highlighting the prompt, because it is no longer in the URL and the user hasn't chosen another search
+        // result.
         setSearchTarget(conversationId, null);
       }
     };

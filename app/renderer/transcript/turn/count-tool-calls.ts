@@ -19,7 +19,7 @@ export interface ToolCategoryCount {
   kind: ToolVerbCategory;
   verb: string;
   count: number;
-  /** Whether one of the calls is still running. */
+  /** Whether at least one tool call of the group is still running. */
   isOngoing: boolean;
   agents: Set<AgentName>;
 }
@@ -89,7 +89,7 @@ function countCall(call: ToolCall): CountedCall {
   const verb = call.display_verb ?? '';
   const kind = toolVerbCategory(verb);
   const firstWord = getFirstWord(verb);
-  // A call can read several files. Its own summary then contains their number, such as "3 files".
+  // If a call has read several files, its summary contains their number, such as "3 files".
   const count = countFromSummary(LABELS[kind], firstWord, call.summary);
   const result = {
     kind,

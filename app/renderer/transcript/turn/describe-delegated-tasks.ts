@@ -45,7 +45,7 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   const role = readText(values.role);
   const title = readText(values.title);
   const task = firstLineOf(readText(values.task));
-  // Without a role, the title already serves as the name, so the task is preferred as the reason.
+  // A subagent without a role is named by its title, so its task is preferred as the explanation.
   const reason = role ? title || task : task || title;
   return {
     role,

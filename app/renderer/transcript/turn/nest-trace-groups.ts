@@ -36,7 +36,7 @@ export function nestToolCalls(
   groupsOf: GroupsOf = () => [],
 ): ToolCallRowNode[] {
   const visibleCalls = calls.filter(isVisibleToolCall);
-  /** The rows of inner calls, by the ID of their outer call. Inner calls carry this ID in addition to their own. */
+  /** The rows of tool calls made within another call, by the ID of that outer call. */
   const childrenById = new Map<string, ToolCallRowNode[]>();
   for (const { inner_tool_call_id, tool_call_id } of visibleCalls) {
     if (!inner_tool_call_id) childrenById.set(tool_call_id, []);
@@ -44,7 +44,7 @@ export function nestToolCalls(
 
   const roots: ToolCallRowNode[] = [];
   for (const snapshot of visibleCalls) {
-    // In an inner call, `tool_call_id` is the ID of the outer call, so these are the rows next to it.
+    // For an inner call, `tool_call_id` is the ID of the outer call, so this finds all inner calls of that outer call.
     const innerRows = childrenById.get(snapshot.tool_call_id);
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (innerRows ?? []) : [];

@@ -50,10 +50,11 @@ export function getToolCallRowState(
   const isRunning = isRunningToolCall(snapshot);
   const nestedRows = [...children, ...groups.flatMap((group) => group.rows)];
   const nestedCalls = collectToolCalls(nestedRows);
-  // If the call itself has failed, its row says so already.
+  // Whether to report a failed nested call. Not necessary if the call itself has failed, because its row already says
+  // so.
   const hasNestedFailure = status !== 'failed' && countFailedCalls(nestedCalls) > 0;
 
-  // A call that has failed or was stopped shows its own result instead of a summary.
+  // Summarizes only running and completed calls. A call that has failed or was stopped shows its result.
   const canSummarize = status === 'completed' || isRunning;
   if (!isOpen && nestedRows.length > 0 && canSummarize) {
     return { ...summarizeNestedCalls(nestedRows, nestedCalls), hasNestedFailure };

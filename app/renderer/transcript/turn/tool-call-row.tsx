@@ -47,7 +47,7 @@ export function ToolCallIcon({
 
 const STAT = /([+-]\d+)/;
 
-/** Shows numbers of added and removed lines in the colors of a diff. */
+/** Shows a text such as "+3 -1" with the numbers of added and removed lines in the colors of a diff. */
 function MetaText({ text }: { text: string }) {
   let position = 0;
   return text.split(STAT).map((part) => {

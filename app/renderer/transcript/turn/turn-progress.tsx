@@ -72,7 +72,7 @@ function TurnProgressHeader({
   );
 }
 
-/** The line below the steps. It collapses together with them, so that the answer moves only once. */
+/** The line below the agent's steps. It collapses together with them, so that the answer below doesn't jump twice. */
 const Separator = ({ isOpen }: { isOpen: boolean }) => (
   <CollapseRegion open={isOpen}>
     <hr className="turn-progress__rule" />
@@ -107,7 +107,7 @@ export interface TurnProgressProps extends TurnRenderContext {
   completedAt?: number | null;
   hasFollowingOutput?: boolean;
   turnRunning?: boolean;
-  /** Whether the user is being asked for permission. */
+  /** Whether the user is currently being asked to allow this access. */
   isAsked?: boolean;
   messageStatus?: MessageStatus;
   steering?: readonly PromptDuringAnswer[];

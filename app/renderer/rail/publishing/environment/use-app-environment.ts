@@ -75,7 +75,8 @@ export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {
       return false;
     } finally {
       setIsSaving(false);
-      // Even after an error, the service may have saved the variables and started a deployment.
+      // Call this even after an error, because the service may have saved the variables and started a deployment
+      // anyway.
       onUpdateQueued();
     }
   }

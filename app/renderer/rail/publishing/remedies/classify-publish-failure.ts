@@ -10,7 +10,7 @@ type PublishRemedyKind =
   | 'retry'
   | 'workspace';
 
-/** The first rule that matches a text applies, even if later ones match as well. */
+/** Rules that choose a remedy for a failed publish by its error text. The first match applies. */
 const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   [null, /reconcile provider state/i],
   [

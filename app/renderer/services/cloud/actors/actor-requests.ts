@@ -53,7 +53,7 @@ export interface ProjectionOptions {
   beforeTranscriptSequence?: number;
   beforeActorSequence?: number;
   limit?: number;
-  /** The IDs of the commands to return. If missing, all commands are returned. */
+  /** Limits the response to the commands with these IDs. If missing, all commands are returned. */
   commandIds?: readonly string[];
   /** The chat's last known revision. If the chat has changed since, the service responds with status 409. */
   expectedRevision?: number;

@@ -15,7 +15,10 @@ export interface AcceptedCommand {
 
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
-/** Uses the measured preparation time as the minimum, because the computer's clock may have been set back. */
+/**
+ * The age is at least the measured preparation time. The difference between the timestamps can be less, if the clock
+ * was set back.
+ */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;
   return Math.max(metadata.preparation_elapsed_ms ?? 0, Date.now() - Date.parse(created_at));

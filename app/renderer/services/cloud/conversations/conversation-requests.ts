@@ -147,7 +147,7 @@ export const conversationRequests = {
         status: 'archived',
         limit: ARCHIVED_PAGE_SIZE,
         offset: loaded,
-        // A saved copy of the list may lack chats that were archived recently.
+        // Doesn't accept a saved copy of the list, because it may lack chats that were archived recently.
         requireFresh: true,
       });
       for (const conversation of page.conversations)

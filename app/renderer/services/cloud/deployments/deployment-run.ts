@@ -43,7 +43,7 @@ export interface DeploymentRun {
   reconciliationDetail?: string;
   /** Whether the version is protected, so that it can't be taken offline. */
   targetLocked: boolean;
-  /** Whether the user can remove what a failed deployment has left behind. */
+  /** Whether the user can delete the resources that a failed deployment left with the hosting provider. */
   providerCleanupAvailable: boolean;
   inputState?: 'required';
   inputNames: string[];

@@ -127,8 +127,8 @@ interface FailureFacts {
 }
 
 /**
- * Determines how a failed prompt can be handled. The error code is more specific than the HTTP status, so it comes
- * first.
+ * Determines how a failed prompt can be handled. Checks the error code before the HTTP status, because it is more
+ * specific.
  */
 function classify({
   code,

@@ -17,7 +17,7 @@ type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & 
   conversationTitle?: string | null;
 };
 
-/** Runs an operation that returns only whether it succeeded. */
+/** Runs an operation on the host whose only result is whether it succeeded. */
 async function runChange(conversationId: string, request: HostOperationRequest) {
   const outcome = await runHostOperation(conversationId, request);
   if ('error' in outcome) return createIpcFailure(outcome.error);

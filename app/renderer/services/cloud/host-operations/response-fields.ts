@@ -1,4 +1,4 @@
-/** Functions that read the fields of a response from another computer, and ignore values of the wrong type. */
+/** This module reads the fields of a response from another computer, and ignores values of the wrong type. */
 import { isRecord } from '../../../../../base/common/is-record';
 
 export type Fields = Readonly<Record<string, unknown>>;

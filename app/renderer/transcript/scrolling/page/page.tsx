@@ -114,7 +114,7 @@ function Page() {
         setOpen: (open: boolean) => flushSync(() => setOpen(open)),
         setFieldHeight: (height: number) => flushSync(() => setFieldHeight(height)),
         setHistory: (pages: number) => flushSync(() => setHistory(pages)),
-        /** Adds text to the latest row, or to the one with this key. */
+        /** Appends text to the row with the given key, or to the latest row if there is no key. */
         grow: (key?: string) =>
           setRowsNow((current) => {
             const grown = key ?? current.at(-1)?.rowId;
