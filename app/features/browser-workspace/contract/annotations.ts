@@ -166,10 +166,7 @@ export const BROWSER_ANNOTATION_IPC = {
     'browserWorkspace:annotation:cancel',
     1,
   ),
-  /**
-   * Sends the annotation whose comment the user is writing, after each change. `mark` is null if the user discards
-   * it.
-   */
+  /** Sends the annotation being written each time its comment changes, or null if the user discards it. */
   onDraft: createEventChannel<{ modeId: string; mark: BrowserAnnotationResult | null }>(
     'browserWorkspace:annotation:draft',
   ),

@@ -7,11 +7,11 @@ export interface ElementQuery {
    * The position of the element among all that match the selector. If it is missing, exactly one element must match.
    */
   index?: number;
-  /** Whether the tool waits for an element that may not exist on the page yet. */
+  /** Whether the tool is waiting for an element that may not be on the page yet. */
   isToCome?: boolean;
   /**
-   * Whether this tool call has already found the element. The same element is then used again, even if the text of its
-   * row has changed since, for example because the pointer is over the row.
+   * Whether this tool call has already found the element. If so, it keeps using it even if the row's text has changed,
+   * for example on hover.
    */
   isFound?: boolean;
 }
@@ -36,7 +36,7 @@ export interface ProbeRequest extends ElementQuery {
 
 export interface ProbedElement {
   visible: boolean;
-  /** Whether the element or its label is visible. */
+  /** Whether the user can see the element or its label. */
   offered: boolean;
   enabled: boolean;
   editable: boolean;

@@ -7,7 +7,7 @@ export interface MutationAuthorizer {
 }
 
 declare global {
-  // Defined in the isolated world of Vostrel's own scripts, which the page's scripts can't access.
+  // Authorizes changes to the page. Exists only in Vostrel's isolated world, out of reach of the page's scripts.
   var __vostrelMutation: MutationAuthorizer | undefined;
 }
 

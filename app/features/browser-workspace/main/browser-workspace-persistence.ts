@@ -101,8 +101,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
-    // A tab has its own partition if its open page was moved here from another workspace. After a restart, the page is
-    // loaded in this workspace's partition, which lacks the page's cookies.
+    // Pages that were moved here lose their cookies on restart, when they load in this workspace's partition.
     hasMovedPages: listOf(workspace.tabs).some(
       (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),

@@ -347,7 +347,7 @@ describe('after a restart of the application', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await openPage('a', 'shop');
     await restart();
-    // Waits until the service has loaded the saved state.
+    // Any call waits until the saved state is loaded, so this one needs no real workspace.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
     await rename(dirname(stateFile()), path('aside'));

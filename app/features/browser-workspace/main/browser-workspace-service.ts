@@ -34,7 +34,7 @@ interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
   userDataPath: string;
   images: ShellImages;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
-  /** Reads the built scripts with the tools for guest pages. */
+  /** Reads the built script that agents' tools run inside pages. */
   readPageTools: () => Promise<string>;
 }
 
@@ -121,7 +121,7 @@ export class BrowserWorkspaceService {
   addGuestLifecycleListener = (listener: GuestLifecycleListener): Unsubscribe =>
     this.state.lifecycle.add(listener);
 
-  /** Returns the tab's guest page if it shows a page that the user can see, and null otherwise. */
+  /** Returns the tab's web contents if its page is visible to the user, otherwise null. */
   resolveActiveGuest = async (
     workspaceId: string,
     tabId: string,

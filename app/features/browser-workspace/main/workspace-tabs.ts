@@ -220,11 +220,10 @@ export class WorkspaceTabs {
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
       const page = URL.parse(tab.url);
-      // Also reloads pages that are already at the new address, because another program may have used this address
-      // until now.
+      // Also reloads pages that already have the new address, because they may show another program that was using it.
       const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
-      // Sets `tab.url` before the page is loaded, because the window already looks for a tab with the new URL.
+      // Set `tab.url` before loading the page: the window finds the tab by its new URL.
       if (!isAtNewUrl) tab.url = combineOriginAndPath(newUrl, page);
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');

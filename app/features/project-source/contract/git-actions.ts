@@ -64,7 +64,7 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** Removes commits from the chat's branch if the user has removed them from the base branch. */
+  /** Rebases the chat's branch without the commits that the user has removed from the base branch. */
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
@@ -86,10 +86,7 @@ export interface UserFilesToConfirm {
  */
 export const MAX_NAMES_IN_QUESTION = 1000;
 
-/**
- * Describes the files that the user has to decide about. Names each file only once, even if it is in both lists.
- * `formatFileNames` formats a list of their names.
- */
+/** Lists, for a message, the user's files that need a decision, without duplicates. */
 export function describeUserFilesInCommit(
   { ownFiles = [], reworkedFiles = [] }: UserFilesToConfirm,
   formatFileNames = (names: readonly string[]) => names.join(', '),

@@ -145,7 +145,7 @@ export type GitHubSyncAnswer =
       branch?: string;
       commit?: string;
       createdCommit?: boolean;
-      /** Submodules with uncommitted changes, which can only be committed in the submodules themselves. */
+      /** Submodules that weren't committed, because their uncommitted changes must be committed inside them first. */
       leftBehind?: string[];
       notice?: string;
       /** The time of the push, in milliseconds since 1970. */
@@ -202,7 +202,7 @@ export const githubChannels = {
   githubSourceProviderChanged: createEventChannel<unknown>(
     'github-integration:source-provider-changed',
   ),
-  /** Sent once a disconnection can no longer be canceled. */
+  /** Sent when disconnecting from GitHub has reached the point of no return. */
   githubDisconnectCommitted: createEventChannelWithoutArguments(
     'github-integration:disconnect-committed',
   ),

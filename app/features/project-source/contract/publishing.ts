@@ -17,7 +17,7 @@ export type PublishWorkspaceResult = IpcResult<{
 
 /** A preview of what publishing the folder would do. */
 export interface PublishPlan {
-  /** Whether the folder is known to contain an app. If false, only a build can show whether it contains one. */
+  /** True if the folder is known to contain an app. False means unknown until it is built. */
   isApp: boolean;
   /**
    * The changes that will be committed: some of the file names, starting with the user's own files, and the total
@@ -31,7 +31,7 @@ export interface PublishPlan {
    * folder.
    */
   mergesInto: string | null;
-  /** Commits on the user's branch that are published together with the chat's changes. */
+  /** The user's own commits that publishing this chat would also publish. */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }
 

@@ -49,7 +49,7 @@ const stopEvent = (event: Event) => {
 /** Lets the user annotate the page whenever the main process requests it. */
 export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // Kept outside of `Session`, because the browser dispatches the click event of the last mouse press only after the
+  // State of the current mouse press. Not part of `Session`, because the last press's click event arrives after the
   // session has ended.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
@@ -65,7 +65,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     try {
       captured?.element.releasePointerCapture(captured.pointerId);
     } catch {
-      // Ignores the error, which means that the browser has already released the pointer.
+      // Releasing pointer capture throws if the browser has already released it.
     }
   };
   const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {

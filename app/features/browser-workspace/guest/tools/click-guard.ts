@@ -61,8 +61,8 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // If the page replaces the element while the mouse button is pressed, neither the old nor the new element receives
-    // a click event.
+    // Reports a replaced element as an obstacle: if the page swaps it while the button is down, neither copy gets a
+    // click event.
     return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }

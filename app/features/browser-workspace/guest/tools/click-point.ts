@@ -41,7 +41,7 @@ function getVisibleCenter(element: Element): Place {
   );
 }
 
-/** Returns whether an element is higher than the viewport and extends across its center. */
+/** Returns whether an element is taller than the viewport and covers the viewport's center. */
 export function isLargerThanView(element: Element): boolean {
   const { top, bottom, height } = element.getBoundingClientRect();
   return height > innerHeight && top < innerHeight / 2 && bottom > innerHeight / 2;
@@ -97,8 +97,7 @@ function findCoveringElement(field: Element, place: Place): Element | null {
   }
   const boxRect = commonBox.getBoundingClientRect();
   const fieldRect = field.getBoundingClientRect();
-  // The common parent element belongs to the field if it is hardly larger. Only a code editor may be much larger than
-  // its field.
+  // Treats the parent as part of the field if it is only slightly larger. For code editors, it may be much larger.
   const isBoxOfField =
     isCodeEditor(field) ||
     (boxRect.width <= fieldRect.width + MAX_MARGIN &&

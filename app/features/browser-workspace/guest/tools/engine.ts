@@ -16,7 +16,7 @@ export interface AutomationEngine {
 }
 
 declare global {
-  // The automation engine, which the build bundles with the script of the tools.
+  // The automation engine, which the build bundles into the same script as the page tools.
   var __vostrelEngine: AutomationEngine;
 }
 

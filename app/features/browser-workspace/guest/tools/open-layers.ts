@@ -86,7 +86,8 @@ export function findOpenOverlays(): Element[] {
     for (let x = STEP / 2; x < innerWidth; x += STEP) {
       for (let element = elementAt({ x, y }); element; element = getRenderedParent(element)) {
         let kind = kinds.get(element) ?? kindOf(element);
-        // An element of the kind “perhaps” is a layer if it covers other elements at one of the points.
+        // An element that may be a layer (an overlay) counts as one if it covers other elements at any of the tested
+        // points.
         if (kind === 'perhaps' && covers(element, document.elementsFromPoint(x, y))) kind = 'layer';
         kinds.set(element, kind);
       }

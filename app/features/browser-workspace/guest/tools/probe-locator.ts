@@ -44,8 +44,8 @@ async function isMoving(element: Element): Promise<boolean> {
 }
 
 /**
- * Returns the state of an element, and the point at which to click it. If a click would reach the element, also focuses
- * it and blocks clicks on other elements, as requested by `flags`.
+ * Returns an element's state and click point. If a click would reach it, also focuses it and blocks clicks on other
+ * elements, depending on `flags`.
  */
 function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();
@@ -53,7 +53,7 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
   const clickPoint = findClickPoint(element, visibility);
   const isUnreachable = typeof clickPoint === 'string';
   const visible = visibility.visibleElement(element);
-  // A hidden field, such as a styled checkbox, can be used through its visible label.
+  // Agents can click a hidden field, such as a styled checkbox, through its visible label.
   const hasVisibleLabel = () =>
     isField(element) && getLabels(element).some((label) => visibility.visibleElement(label));
   const { x, y } = isUnreachable ? getCenter(element) : clickPoint;

@@ -1,6 +1,6 @@
 /**
- * Finds elements of earlier snapshots and annotations after the page has changed. Identifies an element by its text and
- * that of its row: the nearest list item or table row, or a larger parent element if several rows have the same text.
+ * Finds elements from earlier snapshots and annotations again after the page has changed. An element is identified by
+ * its own text and the text of the nearest row (or larger parent, if rows share the same text).
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { collectDistinctTexts, readElementName } from './element-texts';
@@ -12,7 +12,7 @@ interface RememberedElement {
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** Counted in parent elements, not in pixels. */
+  /** The number of levels from the element up to its row. */
   rowHeight: number;
   rowText: string;
   /** The part of the row's text that is shown to the agent, such as a person's name. */
@@ -23,7 +23,7 @@ interface RememberedElement {
 type SavedSnapshot = { address: string; elements: [key: string, element: RememberedElement][] };
 
 declare global {
-  /** Global, because two separately bundled scripts share these elements. */
+  /** Must be global, because two scripts that are bundled separately share the remembered elements. */
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
@@ -151,13 +151,13 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
-/** Returns a selector that doesn't stand for another element in an earlier snapshot. */
+/** Returns a selector that no earlier snapshot has used for a different element. */
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
   let { selector } = query;
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
     if (!known || (known.text === text && known.rowText === rowText)) return selector;
-    // Changes the selector's text, but not what it matches.
+    // Adds a `:not()` that excludes nothing, to get a different selector that matches the same elements.
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
 }
@@ -242,7 +242,7 @@ export interface FoundElements {
   matches: Element[];
   /** Null if the query matches no element, or several of them without an index. */
   element: Element | null;
-  /** The reason why an element of an earlier snapshot can't be found anymore, or an empty string. */
+  /** Why an element from an earlier snapshot can no longer be found. Otherwise empty. */
   lost: string;
 }
 

@@ -76,7 +76,7 @@ function verifySelection(
       );
 }
 
-/** Selects options of a native `<select>`. Requests without an authorization token only check the current selection. */
+/** Selects options of a native `<select>`. Without an authorization token, only checks whether they are selected. */
 export function selectOptions(request: SelectionRequest): PageOutcome {
   const { matches: found, element: select, lost } = findElements(request);
   const matchCount = found.length;

@@ -95,11 +95,11 @@ class PageReader {
     );
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
-    // Reads open dialogs and menus first, so that the snapshot contains them even if the page exceeds the limits.
+    // Reads open dialogs and menus first, so that they're in the snapshot even if a size or time limit cuts it short.
     const before = [...findOpenOverlays(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
-    // Starts the time limit only now, because the search for open dialogs and menus may take long on a large page.
+    // The timeout excludes the search for open dialogs and menus, which can be slow on large pages.
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
     this.describeListedElements();

@@ -33,7 +33,7 @@ interface PendingPick {
   resolve(answer: Answer): void;
 }
 
-/** The annotation mode in one document of a tab. */
+/** The state of the annotation mode for the document that a tab currently shows. */
 interface Marking
   extends Pick<BrowserAnnotationPickRequest, 'workspaceId' | 'tabId' | 'modeId' | 'revision'> {
   documentId: string;

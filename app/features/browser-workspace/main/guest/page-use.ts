@@ -15,7 +15,7 @@ interface Use {
   hands: Set<PageActor>;
   /** Identifies the last action, so that a repeated attempt is recognized. */
   call: string;
-  /** The agent's action that has failed because the page asks for confirmation before it is left. */
+  /** The agent's action that was blocked because the page asked for confirmation before being left. */
   refused: string | null;
   /**
    * Whether the agent may leave the page although this may discard entered data. The agent confirms this by repeating
@@ -35,7 +35,10 @@ export const PAGE_ASKS_TO_STAY: BrowserError = {
     'The page asks for confirmation, because leaving it may discard entered data. To leave anyway, repeat the call.',
 };
 
-/** Keeps track of who uses each page, and decides whether the page may be left if it asks for confirmation. */
+/**
+ * Tracks whether an agent or the user is using each page, and decides whether to leave a page that asks for
+ * confirmation.
+ */
 export class PageUse {
   private readonly uses = new WeakMap<GuestContents, Use>();
 
@@ -104,7 +107,7 @@ export class PageUse {
   }
 }
 
-/** Decides whether the page may be left, after it has asked for confirmation. */
+/** Decides whether to navigate away from a page whose `beforeunload` handler has asked for confirmation. */
 function decideWhetherToLeave(use: Use): LeaveAnswer {
   const { actor, isActing, hands } = use;
   if (hands.size === 0) return 'leave';

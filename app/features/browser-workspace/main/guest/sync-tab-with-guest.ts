@@ -74,8 +74,7 @@ export function syncTabWithGuestPage(
       if (!tab || navigatingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
       setHasDocument(true);
       refresh();
-      // Runs a script that tests whether the page responds. Without it, nothing would notice that the page's first
-      // script never ends.
+      // Runs a trivial script so that we notice if the page hangs while loading, for example in an endless loop.
       if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD_ID, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };

@@ -23,7 +23,7 @@ const SUPERSEDED: BrowserLoadResult = {
   },
 };
 
-/** The result of a load if the previous page has asked for confirmation and wasn't left. */
+/** The load result when the current page asked for confirmation before leaving, so that it stayed open. */
 const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS_TO_STAY };
 
 const isCloudPreview = (url: string) =>

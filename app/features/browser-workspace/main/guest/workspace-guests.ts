@@ -51,7 +51,7 @@ const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
 /** The maximum width at which a page is displayed as on a mobile phone. */
 const WIDEST_MOBILE = 768;
 
-/** The error for an agent whose action has opened a file chooser. */
+/** Tells an agent that its action opened a file chooser, in which only the user can choose files. */
 const FILES_FROM_USER =
   'The page has opened a file chooser, in which only the user can choose a file. No file is chosen yet.';
 
@@ -254,7 +254,7 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Records this as an action of the user, so that the page may ask for confirmation before it is left.
+    // Counts this as an action of the user, who is then asked if the page requests confirmation before it is left.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});

@@ -20,7 +20,7 @@ import { getReadinessTimeoutMs } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** The time by which the readiness timeout is extended, because packages are installed first. */
+  /** Extra time added to the readiness timeout for installing packages. */
   allowanceMs: number;
 }
 
@@ -86,7 +86,7 @@ async function bootstrapPreview(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
     );
   }
-  // If the server is started a second time, the packages are already installed.
+  // Install packages only on the first attempt: a second one finds them already installed.
   const script = [
     'set -e',
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,
@@ -137,7 +137,7 @@ const hasPackages = async (folder: string): Promise<boolean> => {
   return (await Promise.all(checks)).includes(true);
 };
 
-/** Returns the package manager of the first folder that contains the lockfile of its own package manager. */
+/** Returns the package manager whose lockfile is in the first of these folders to contain one. */
 async function findPackageManager(folders: string[]): Promise<PackageManager | undefined> {
   for (const folder of folders) {
     const files = getProjectFiles(folder);
@@ -158,7 +158,8 @@ export async function addInstallCommandIfPackagesAreMissing(
   const { hasMovedPreview, canonicalProjectPath: root } = workspace;
   if (!hasMovedPreview || !root) return config;
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
-  // The command may start a different package manager than the project's, such as "npm run dev" in a pnpm project.
+  // Detect the project's package manager instead of taking it from the command, which may use another one, such as "npm
+  // run dev" in a pnpm project.
   const manager = await findPackageManager([config.cwd, root]);
   // If there is no lockfile, the right versions are unknown. The server is then started without an installation, and
   // reports the missing packages.

@@ -44,7 +44,8 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // `updatedAt` only stays the same if secrets were removed from earlier output. The window must then be updated.
+  // Compare timestamps too: only removing secrets from earlier output leaves `updatedAt` unchanged, and the window
+  // needs that update.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||
@@ -288,8 +289,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     if (!workspace) return;
     const before = workspace.previewRuntime;
     workspace.previewRuntime = state;
-    // Doesn't send changes that only affect the output, because the window doesn't show it, and some servers print a
-    // lot.
+    // Don't notify the window about new output lines: it doesn't show them, and some servers print a lot.
     if (!hasStatusChanged(before, state)) return;
     workspace.updatedAt = state.updatedAt;
     this.state.schedulePersist();

@@ -98,7 +98,7 @@ export class BrowserTools {
       });
     }
 
-    // Determines the tab before the call waits for its turn, because the user may activate another tab in the meantime.
+    // Pick the tab before the call is queued, because the user may switch tabs while it waits.
     const tabId =
       handler.scope === 'page'
         ? payload.tabId || this.targets.findTabOfChat(workspace, conversationId)?.tabId

@@ -28,7 +28,7 @@ export function getPageDetailsForPermissionPrompt(
 ): BrowserSubjectResult {
   const tab = targets.findTabOfCall(workspace, { conversationId, tabId });
   const guest = tab && targets.guests.get(workspace.workspaceId, tab.tabId);
-  // Leaves out pages that agents may not use. For these, `validateInteractionUrl` returns an error.
+  // Omits the URL of a page that agents may not use, for which `validateInteractionUrl` returns an error.
   const currentUrl =
     [guest?.url(), tab?.url].find((url) => url && !validateInteractionUrl(url)) ?? '';
   const site = originOf(

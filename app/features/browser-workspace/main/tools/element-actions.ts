@@ -135,7 +135,7 @@ export class ElementActions {
       const flags = { scrollIntoView: true, focus: true, selectContent: true };
       const { codeEditor } = await action.waitUntilReachable(locator, isFillable, flags);
       if (codeEditor) await press(action, 'A', [SELECT_ALL_MODIFIER]);
-      // Deletes the selected text with a key, because inserting an empty text wouldn't replace it.
+      // Presses Delete to clear the selected text, because inserting an empty string leaves it in place.
       if (!value) await press(action, 'Delete');
       else if (!codeEditor || !(await action.paste(value))) await action.insertText(value);
       const actualValue = codeEditor ? null : await action.readBack(locator, value);

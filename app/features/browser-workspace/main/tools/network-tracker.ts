@@ -27,7 +27,8 @@ export async function startNetworkTracker({
     session.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      // Ignores the scripts of web workers, because the debugger never reports that they have finished loading.
+      // Requests without a loader ID come from web workers. Ignore them, because the debugger never reports that they
+      // have finished.
       const hasDocument = loaderId !== '';
       if (method === 'Network.requestWillBeSent' && hasDocument) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {

@@ -27,7 +27,7 @@ const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
   since: number;
-  /** Whether an agent has certainly changed a file. This is false after a command, which may not have changed any. */
+  /** Whether we know that an agent changed a file. False after a shell command, which may not have changed anything. */
   isSure: boolean;
 }
 
@@ -105,7 +105,9 @@ function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
 
 /** Reloads pages of previews that still show the project as it was before an agent changed its files. */
 export class OutdatedPages {
-  /** Documents that aren't reloaded because the user has entered text in them. */
+  /**
+   * Pages that aren't reloaded because the user has entered text, with the revision of the document that contains it.
+   */
   private readonly kept = new WeakMap<GuestContents, number>();
   private readonly changes = new Map<string, Change>();
   private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();

@@ -14,11 +14,11 @@ interface PageSession {
   /** Increases whenever the page loads another document. */
   generation: number;
   revoked: boolean;
-  /** The elements of the latest snapshots, as JSON. */
+  /** The elements of recent snapshots, with one JSON string for each snapshot. */
   names: string[];
   /** Functions that cancel the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;
-  /** Maps a call's token to a function that returns whether the call may still change the page. */
+  /** Maps each tool call's token to a function that returns whether the call is still allowed to change the page. */
   mutations: Map<string, () => boolean>;
 }
 
@@ -36,8 +36,8 @@ export class BrowserPageRuntime {
   private scripts?: Promise<string>;
 
   /**
-   * `readScripts` reads the built scripts with the tools. They are large, so they are only read when a tool is called
-   * for the first time.
+   * `readScripts` loads the bundled scripts that implement the tools. They are large, so they're loaded on the first
+   * tool call.
    */
   constructor(private readonly readScripts: () => Promise<string>) {}
 

@@ -202,7 +202,8 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
-  // A new element can have the locator of another one in an earlier snapshot, so the page must ignore the snapshot.
+  // When waiting for an element to appear, ignore selectors from earlier snapshots, because a new element may match one
+  // that belonged to another element.
   const isToCome = name === 'visible' || name === 'attached';
   const request = { ...createElementQuery(locator), isToCome };
   const hasIndex = locator.index !== undefined;

@@ -7,7 +7,7 @@ export class ToolQueue {
   /** The last call of each tab, by workspace ID and tab ID. Calls for the whole workspace have an empty tab ID. */
   private readonly tails = new Map<string, Map<string, Promise<unknown>>>();
 
-  /** Runs the operation when it is its turn, and passes it the time for which it has waited. */
+  /** Queues the operation. When its turn comes, calls it with the time it spent waiting. */
   run<Result>(
     workspaceId: string,
     tabId: string | undefined,

@@ -104,7 +104,7 @@ async function findCustodyRoute(
   }
   let isServiceUnreachable = false;
   const isVostrelGitAvailable = await isManagedSourceAvailable?.().catch(() => {
-    // Continues, because the folder may not need Vostrel Git. If it does, an error is returned below.
+    // Don't fail yet, because the folder may not need Vostrel Git. A later check returns the error if it does.
     isServiceUnreachable = true;
     return true;
   });

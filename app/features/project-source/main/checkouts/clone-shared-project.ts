@@ -151,7 +151,7 @@ async function inspectExistingFolder(
     ...device,
     github,
     env,
-    // An interrupted download may have left the folder.
+    // The folder may be left over from an interrupted download, so don't treat it as complete.
     isComplete: false,
     failure: {
       error: `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,

@@ -46,7 +46,7 @@ const historyOf = (path: string) => runGit(['log', '--format=%s'], path);
 describe('creating an empty project', () => {
   it('creates the folder only once for two requests at the same time', async () => {
     const answer = { success: true, path: folder };
-    // One of the two requests may fail because the folder already exists.
+    // At least one of the simultaneous requests must succeed. The other may fail because the folder exists.
     expect(await Promise.all([create(), create()])).toContainEqual(answer);
     expect(await historyOf(folder)).toBe('Initialize project starter');
     // Other users of the computer can't open the folder.

@@ -95,7 +95,7 @@ async function createEmptyProject(
     const { isNew: isNewFolder } = await claimFolder(folder);
     if (isNewFolder) origins.noteCreated(folder, generation);
     if (!(await roots.remember(folder))) throw new Error('Project path is not authorized.');
-    // The project is new even if its folder is from an interrupted attempt.
+    // Treat the project as new, even if an interrupted attempt left its folder behind.
     await initializeProjectGit(folder, generation, { roots, origins, isNew: true });
     return { success: true, path: folder };
   } catch (error) {
@@ -122,7 +122,7 @@ export async function createProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<ProjectFolderResult> {
-  // Read first, because the creation must fail if the access to projects changes in the meantime.
+  // Read the registry's generation first, so that creation fails if project access changes in the meantime.
   const generation = services.roots.registry.generation();
   const nameError = projectFolderNameError(name, process.platform);
   if (nameError) return toFolderCreationFailure('invalid_name', nameError);

@@ -42,7 +42,7 @@ export function getDesktopSession({
     device: { deviceId: storage.getMachineId(), originRuntimeId: identity.runtimeId },
     generation: roots.registry.generation(),
     window: getMainWindow(),
-    // Returns false as soon as one of these functions returns another value than now.
+    // Returns false once any of these values differs from what it is now.
     isCurrent: createFence(
       roots.registry.generation,
       getBackend,

@@ -30,7 +30,7 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** Whether the repository was just downloaded successfully. */
+  /** Whether the clone that just ran finished successfully. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }
@@ -62,8 +62,7 @@ async function assertComplete(
 
   const changes = await git('status', '--porcelain', '--untracked-files=no');
   if (!changes || isComplete) return;
-  // Changes are usually the user's own edits. But if the download was interrupted, its marker still exists, and the
-  // changes may be missing files.
+  // If the download was interrupted, what looks like deleted files may just not have been downloaded.
   const wasInterrupted = await readFileStatus(downloadMarker);
   if (wasInterrupted) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${downloadMarker}`);

@@ -165,8 +165,7 @@ describe('linking a project to a folder', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    // Opens the moved folder. The application then recognizes it, so linking the project doesn't show the folder dialog
-    // again.
+    // The user picks the moved folder when opening it. Linking the project must then not ask for the folder again.
     desktop.choose = async () => moved;
     expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,

@@ -105,7 +105,7 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // Must happen before `bind`, so that the user can try again if moving the chats fails.
+    // Move the chats before calling `bind`, so that the user can try again if moving them fails.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.moveChats(projectId, root.path);
     const binding = await this.bind(projectId, root.path, facts);
@@ -138,7 +138,7 @@ class CheckoutLink {
     return isAllowed ? this.selection : null;
   }
 
-  /** Links the project to the folder in the cloud service. */
+  /** Tells the cloud service that this folder belongs to the project. */
   private async bind(
     projectId: string,
     folder: string,
@@ -254,7 +254,7 @@ class CheckoutLink {
     throw new Error(`This folder is already linked to ${name}.`);
   }
 
-  /** Describes the folder, after checking that it is the project's main checkout. */
+  /** Checks that the folder is the project's main checkout, and returns its state. */
   private async inspect(
     project: LinkedProject,
     folder: string,

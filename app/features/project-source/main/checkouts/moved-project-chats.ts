@@ -67,7 +67,8 @@ export async function updateChatsOfMovedProject(
     if (!id || host_runtime?.device_id !== deviceId) continue;
     folders.forget(id);
     const git = metadata?.git;
-    // A chat whose project folder exists needs no update, for example because an earlier call has already updated it.
+    // Only update chats whose project folder no longer exists at its old path. The others are already up to date, for
+    // example from an earlier call.
     if (git && !isFolder(git.repo_root)) movedChats.push({ id, git: updateBinding(git, to) });
   }
 

@@ -34,8 +34,8 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
   );
 
 /**
- * Returns the path of a folder that the window has specified: either the checkout that contains the folder that the
- * user has just picked, or the folder of a new project.
+ * Resolves a folder that the window has specified. It must be the checkout around the folder the user just picked, or a
+ * new project's folder.
  */
 function resolveKnownFolder(
   known: KnownFolder,

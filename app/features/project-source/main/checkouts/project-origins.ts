@@ -2,13 +2,13 @@ import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonic
 import type { ConfiguredProgram } from '../../../../../base/node/git';
 import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
-/** Remembers how project folders came to this computer. Forgets everything when the application ends. */
+/** Remembers, until the application quits, how each project folder was added (for example, created or opened). */
 export class ProjectOrigins {
   private readonly withOurGit = new Set<string>();
   private readonly imported = new Set<string>();
   private readonly allowed = new Map<string, string>();
   private chosen: TrustedProjectRoot | null = null;
-  /** Maps each folder that Vostrel created to the generation of the project registry at that time. */
+  /** Maps each folder that Vostrel created to the project registry's version number at that time. */
   private readonly created = new Map<string, number>();
 
   /** Records that Vostrel created the folder's repository, which therefore has no commits of the user yet. */
@@ -27,10 +27,7 @@ export class ProjectOrigins {
   /** Records that the user has opened an existing folder, which must have a repository of its own. */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
-  /**
-   * Records the folder that the user has just picked. From now on, it counts as an existing project, even if Vostrel
-   * has created the folder.
-   */
+  /** Records that the user picked this folder, so it's treated like a project that Vostrel didn't create. */
   notePicked(root: TrustedProjectRoot): void {
     this.chosen = root;
     this.created.delete(canonicalPathKey(root.path));

@@ -100,7 +100,9 @@ export const createGitHubSignInFailure = (credentialError: unknown): SharedCheck
       : {},
   );
 
-/** Throws if `gh` isn't signed in. Older versions support only one account, and don't know `--active`. */
+/**
+ * Throws if `gh` isn't signed in. Older versions of `gh` have no `--active` option, so the check is retried without it.
+ */
 async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<void> {
   const ofHost = ['--hostname', getGitHubAddresses(process.env).host];
   try {

@@ -30,7 +30,7 @@ export interface BackupInput {
   identity: GitIdentity;
   /** Returns a map from the IDs of chats to their worktrees, which are backed up after the project folder. */
   findChats?: () => Promise<ReadonlyMap<string, string>>;
-  /** Returns false once this backup is no longer wanted. */
+  /** Returns false once the backup must stop, because access to the project folder has changed. */
   isCurrent?: () => boolean;
 }
 
@@ -159,7 +159,7 @@ export async function backUpFolder(
   // Conflicts only matter in the project folder, because checkpoints of chats never become part of the project's
   // history.
   if (pruneError || (conflicted && isProjectFolder)) {
-    // The cause is logged, so that the user can find the files that prevent the backup.
+    // Pass the cause to the log, so that the user can find the files that block the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
@@ -192,7 +192,7 @@ export async function backUpFolder(
     try {
       const initialized = await withProjectGitLock(folder, initialize);
       check();
-      // Sends the branch after the lock was released, so that chats and the user aren't blocked meanwhile.
+      // Push the main branch only after releasing the lock, so that neither chats nor the user have to wait.
       await initialized?.sendMain();
     } catch (error) {
       if (error instanceof BackupAborted) throw error;

@@ -34,7 +34,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
 
   'mint-disabled': null,
   'mint-unavailable': { reason: 'mint', willRetry: true },
-  // The usual cause is a full disk on the backup server, so a later attempt may succeed.
+  // This error usually means that the backup server's disk is full, so a later attempt may succeed.
   'mint-provisioning-failed': { reason: 'mint', willRetry: true },
   'mint-linked': { reason: 'mint', willRetry: false },
   'mint-forbidden': { reason: 'mint', willRetry: false },

@@ -76,7 +76,7 @@ export async function gatherCustodyProbe(
     async () => outputOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  // `vostrel.managed` is only set after the first backup.
+  // Also check `vostrel.repository`, because `vostrel.managed` isn't set until the first backup.
   const isManagedCheckout =
     setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;

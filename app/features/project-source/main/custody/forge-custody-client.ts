@@ -92,7 +92,7 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /** Whether the last response of the cloud service is less than 30 days old. */
+  /** Whether the saved status is recent enough to trust: the cloud service last responded less than 30 days ago. */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }

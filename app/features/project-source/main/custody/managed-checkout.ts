@@ -49,7 +49,7 @@ export async function readVostrelGitCheckout(
     throw new Error('The managed repository identity is invalid.');
   }
   const remote = findVostrelGitRemote(settings, repository, authorizedUrl);
-  // The name consists of two characters, a slash and the project's ID.
+  // Repository names have the form "xx/<project ID>", so skip the first three characters.
   return { root, repository, projectId: repository.slice(3), remote };
 }
 

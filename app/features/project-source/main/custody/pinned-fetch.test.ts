@@ -156,7 +156,7 @@ describe('fetching from a given URL', () => {
       await git('stash', '--quiet');
       await git('repack', '--quiet');
     }
-    // Makes git run its garbage collection after the fetch.
+    // Limits git to one pack, so that the fetch triggers garbage collection.
     await git('config', 'gc.autoPackLimit', '1');
     await git('config', 'gc.pruneExpire', 'now');
     await git('config', 'gc.autoDetach', 'false');

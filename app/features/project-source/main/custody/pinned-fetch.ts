@@ -34,8 +34,8 @@ const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /**
- * Returns the address and environment for a git command. The credentials come from the checkout's repository session.
- * Without a session, they come from the sign-in for the address.
+ * Returns the URL and environment for a git command, with credentials from the checkout's session or, if there is none,
+ * for that URL.
  */
 export async function getGitUrlAndEnvironment(
   command: 'fetch' | 'push',
@@ -87,7 +87,7 @@ async function updateTrackingBranch(
 ): Promise<void> {
   const git = (...args: string[]) => managedGit(root, args);
   const gitFolder = findGitFolder(root);
-  // Reading the branch's file saves a git process if the branch is already up to date.
+  // Read the ref directly from its file, which avoids starting git if the branch is up to date.
   if (gitFolder) {
     const currentCommit = await readRefFile(await resolveCommonGitFolder(gitFolder), ref);
     if (currentCommit === fetchedCommit) return;

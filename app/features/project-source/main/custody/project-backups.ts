@@ -134,7 +134,7 @@ export class ProjectBackups {
     return true;
   }
 
-  /** Returns this conversation, and all others that have changed since their last backup. */
+  /** Returns the given conversation, and all others that have changed since their last backup. */
   private async findChangedChats(
     projectId: string,
     conversationId: unknown,

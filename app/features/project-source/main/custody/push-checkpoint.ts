@@ -169,7 +169,7 @@ export async function pushCheckpoint(
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    // The first digit of a commit ID is random, so this runs after about one push in 16.
+    // Runs garbage collection after about one push in 16: the first hex digit of a commit ID is effectively random.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;
   } finally {

@@ -12,7 +12,7 @@ type PendingSession = Promise<RepositoryClient | null>;
  */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
-/** The cloud service's request that this computer is handling. */
+/** A request from the cloud service, with what is needed to handle it on this computer. */
 export interface RepositoryApplicationScope extends HostActionRequest {
   enabled: boolean;
   /** Set if the request only reads pull requests. */
@@ -56,7 +56,7 @@ export async function closeRepositoryApplications(): Promise<void> {
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 
-/** Sets the function that opens repository sessions. Returns a function that removes it again. */
+/** Registers the function that opens repository sessions, and returns a function that unregisters it. */
 export function setRepositoryApplicationResolver(next: RepositoryApplicationResolver): () => void {
   resolver = next;
   return () => {
@@ -89,7 +89,8 @@ export async function withRepositoryApplicationRequest<Result>(
   if (timeLeft <= 0) cancelOperation();
   const timer = setTimeout(cancelOperation, timeLeft);
   const { signal } = timeout;
-  // `repositoryApplication` adds the GitHub sessions that the operation uses. They are closed when it has ended.
+  // GitHub sessions opened during this operation, by checkout. `repositoryApplication` adds them, and they are closed
+  // when the operation ends.
   const sessions = new Map<string, PendingSession>();
   try {
     signal.throwIfAborted();
@@ -129,7 +130,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  // Reuses the session until the cloud service's request has been handled. The session is then closed.
+  // Keeps the session open for reuse until the cloud service's request has been handled.
   read.sessions.set(root, pending);
   return withoutClose(await pending);
 }

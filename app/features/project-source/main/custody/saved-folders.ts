@@ -27,7 +27,7 @@ interface BackupRound {
   services: ProjectBackupServices;
 }
 
-/** The ID of each folder's backup commit, or null if nothing was sent for that folder. */
+/** The ID of the backup commit pushed for each folder, or null if nothing was pushed. */
 type SentCommits = (string | null)[];
 
 const failureOf = (error: unknown): BackupFailure | null =>
@@ -75,7 +75,7 @@ export class SavedFolders {
     return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
   }
 
-  /** Forgets failures of folders that no longer need a backup. */
+  /** Forgets failed backups of folders that no longer need to be backed up. */
   private forgetOthers(folders: readonly SavedFolder[]): void {
     const currentRefs = new Set([CHECKPOINT_REF, ...folders.map(({ ref }) => ref)]);
     for (const [ref, { failure }] of this.known) {

@@ -39,7 +39,7 @@ export function createCertificateInstaller(
   const vostrelGitFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // If another Vostrel process has started this one, the variable already contains the path of the combined file.
+  // Whether the variable already names a combined certificate file, because another Vostrel process started this one.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 

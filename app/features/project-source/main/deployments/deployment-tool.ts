@@ -55,8 +55,8 @@ const MAX_NAMES = 8;
 const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publish” button.';
 
 /**
- * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing would also push the user's
- * own commits, or uncommitted changes in the project folder.
+ * Returns the reason to block an agent from publishing to GitHub, or an empty string. It's blocked if the user's own
+ * commits or uncommitted changes would also be pushed.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const isSentToExternalHost = async () => true;
@@ -65,7 +65,7 @@ async function describeSentWork(workspace: string): Promise<string> {
   const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    // A commit with `files` was created by the chat, but contains the user's own files.
+    // Describe them as files if the chat made all of these commits. `files` lists the user's own files in a commit.
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";

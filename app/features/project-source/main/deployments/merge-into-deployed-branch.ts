@@ -149,7 +149,7 @@ async function assertNoUnpushedCommits(
   const isPushed = await merging.contains(remoteRef, localCommit);
   if (isPushed) return;
   const includesRemoteBranch = await merging.contains(localCommit, remoteRef);
-  // Each of the two branches has commits that the other one lacks.
+  // The local and the remote branch have diverged.
   if (!includesRemoteBranch) {
     throw await createDivergedError(promotion, await merging.ask('rev-parse', remoteRef));
   }
@@ -199,7 +199,7 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
   if (baseCommit === null) throw await createDivergedError(deploymentMerge, remoteCommit);
   const mergeMessage = `Publish into ${branch}`;
-  // `mergedHead` was already merged through a pull request, so its changes aren't merged again.
+  // Passes `mergedHead`, because its changes were already merged through a pull request and must be skipped.
   const mergeCommit = await merging.combine(baseCommit, commit, mergeMessage, mergedHead);
   if (mergeCommit === null) {
     throw new WorktreePromotionError(

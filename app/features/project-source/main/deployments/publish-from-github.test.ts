@@ -111,7 +111,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
     repository_full_name: 'ada/shop',
   });
 
-  // The user hasn't pushed this commit on the main branch. Publishing from the chat must not push it either.
+  // An unpushed commit on the main branch, which publishing from the chat must not push.
   await commitFile(folder, 'draft.txt', 'Not yet');
   await writeFile(join(chat, 'index.html'), 'Two');
   expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_AHEAD' });

@@ -115,8 +115,7 @@ async function listUncommittedChanges(workspace: string): Promise<string[] | nul
 }
 
 /**
- * Returns the names of the files and of all folders that contain them, because git lists a new folder as a single
- * change.
+ * Returns the files' names and all their parent folders, because git may list a new folder instead of the files in it.
  */
 function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
   const names = new Set<string>();
@@ -151,9 +150,7 @@ async function sortOwnFilesFirst(
   ];
 }
 
-/**
- * Returns the commits of the user's branch that would be merged into the main branch together with the chat's commits.
- */
+/** Returns the user's own commits that merging this chat would also bring into the main branch. */
 async function findTakenAlong(
   workspace: string,
   branch: string,
@@ -184,7 +181,7 @@ async function readMergeOutlook(
     readCheckedOutBranch(workspace),
   ]);
   if (!mainBranch || mainBranch === branch) return nowhere;
-  // A chat's branch begins at the user's branch, so merging it also merges the user's commits up to there.
+  // A chat's branch starts from the user's branch, so merging the chat also merges the user's earlier commits.
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong =
     userBranch && userBranch !== mainBranch
@@ -221,7 +218,7 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` and `commits` may contain the same commits of the user, so only the longer list is used.
+  // Both lists may name the same user commits. To avoid duplicates, use only the longer one.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const userWork = includesUserCommits
     ? takenAlong

@@ -65,7 +65,7 @@ it('a file watch reports that it has stopped if the folder is deleted', async ()
   await removeFolderWithRetries(join(project, 'src'));
   const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
   await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
-  // A new folder at the same path can be watched again.
+  // Creates the folder again, to check that a new folder at the same path is watched.
   await mkdir(join(project, 'src'));
   await writeFile(join(project, 'src/c'), 'c');
   await watch('src/c');

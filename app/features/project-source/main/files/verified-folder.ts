@@ -56,8 +56,8 @@ async function formatIdentity(folder: string, identity: FileIdentity): Promise<s
 }
 
 /**
- * Runs a program from a shell, which first checks that it is in the right folder. The program then runs there, even if
- * another folder has taken its place at the path.
+ * Starts the program through a shell that first verifies its working directory, so that a folder swapped in at the same
+ * path is never used.
  */
 const checkAndRun = async (
   folder: string,

@@ -20,7 +20,7 @@ function parse(text: string): GitHubRepositoryTarget {
     const { fullName, id } = JSON.parse(text);
     if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
   } catch {
-    // Invalid JSON is handled below, like other invalid values.
+    // Ignore the parse error, because the code below throws an error for any invalid value.
   }
   throw new GithubRepositoryCreationError(
     'GITHUB_REMOTE_LINK_FAILED',

@@ -168,7 +168,7 @@ it("“Sync GitHub” commits and pushes the user's own files only with the user
   const ownFiles = { names: ['todo.txt'], takesAlong: false };
   const wish = { sendsOwnCommits, ownFiles };
   expect(await clickSync(project, worktree, wish)).toMatchObject({ success: true });
-  // GitHub has the user's commit by now, so the user isn't asked again.
+  // The user's commit was already pushed to GitHub, so this sync needs no confirmation.
   expect(await clickSync(project, worktree)).toMatchObject({ success: true });
   expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
   expect(await git('status', '--porcelain')).toBe('?? todo.txt');

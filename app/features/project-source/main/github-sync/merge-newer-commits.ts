@@ -11,7 +11,7 @@ import type { GithubPublishState } from '../publishing/github-publish-state';
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
   /** The environment in which git can access the branch on GitHub. */
   network: NodeJS.ProcessEnv;
-  /** The author of a merge commit. */
+  /** How to determine the author of merge commits. */
   committer: Pick<GitCommitOptions, 'env' | 'resolveIdentity'>;
 }
 
@@ -49,7 +49,8 @@ export async function mergeNewCommitsFromGitHub(
   ];
   const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
-    // Unstages new files with secrets until the merge is done, because git refuses to merge while anything is staged.
+    // Keeps new files with secrets out of the index until the merge is done, because git refuses to merge while
+    // anything is staged.
     await commitWithoutNewEnvFiles(root, merge, { gitPath });
     return true;
   } catch (error) {

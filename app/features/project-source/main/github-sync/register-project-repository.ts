@@ -54,8 +54,8 @@ export async function updateProjectRepositoryInCloud(
     const appToken = await services.github.repositoryToken(registeredName);
     const token = appToken ?? (await readGhToken(path));
     if (!token) return;
-    // GitHub also finds a renamed repository by its former name, and returns the current one. If the origin has yet
-    // another name, it leads to a different repository.
+    // GitHub resolves former repository names to the current one. If the names still differ, the origin is a different
+    // repository.
     const { repository_full_name: currentName } = await lookupGithubRepositoryIdentity(
       registeredName,
       token,

@@ -122,7 +122,7 @@ export async function getIdentityForNewCommits(
   };
 }
 
-/** Everything that is committed here gets pushed to GitHub. */
+/** Always true, because everything that is committed here gets pushed to GitHub. */
 const isSent = async () => true;
 
 /** Throws if the user hasn't agreed to push their own commits. */
@@ -208,7 +208,7 @@ async function commitChanges(
   const committer = await getIdentityForNewCommits(root, options);
   const commit = (message: string) =>
     createGitCommit(root, message, { ...committer, gitPath, allowEmpty: !hasChanges });
-  // Uses a standard message if no model is available.
+  // Falls back to a standard commit message if no model is available.
   const draft = () =>
     draftMessage(root, state.branch).catch(() =>
       adaptToCommitMessageStyle(root, 'Back up latest changes'),

@@ -34,7 +34,7 @@ let conversationId: string;
 let host: ActorRepositoryHost;
 let root: string;
 let commandId: string;
-/** Identifies the agent runtime and the command that call the tool. */
+/** The agent runtime and command that are making this tool call. */
 let identity: Record<string, unknown>;
 let accessToken: string;
 

@@ -17,7 +17,7 @@ export function createCheckoutChangeNotifier({
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Even an empty update makes the cloud service notify the chat's collaborators.
+      // Sends an empty update, so that the cloud service notifies the chat's collaborators.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

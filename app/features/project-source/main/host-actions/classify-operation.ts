@@ -33,7 +33,7 @@ const ACTIONS = new Map<string, CollaboratorAction>(
     'project.ensure_coding_worktree': 'find_place',
     'project.provision_worktree': 'make_place',
     'project.manage_conversation_worktree': 'choose_place',
-    // Each operation of `git.action` has its own entry, because they need different permissions.
+    // The operations of `git.action` are listed separately, because not all of them need the same permission.
     'git.action:commit': 'record',
     'git.action:commit-staged': 'record',
     'git.action:push': 'change_checkout',

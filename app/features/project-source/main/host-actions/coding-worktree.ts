@@ -230,7 +230,7 @@ async function findCurrentCheckout(
         'Collaborators can ask agents to change files only if the project has a Git repository.',
       );
     }
-    // A project folder doesn't need a git repository.
+    // A registered project folder may have no git repository, so this isn't an error.
     if (hasNoRepository && isProjectRootRegistered(root)) return null;
     throw error;
   }
@@ -370,7 +370,8 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = getRequiredText(payload, 'projectId');
       const checkout_id = getRequiredText(payload, 'checkoutId');
-      // Reuses the worktree if a guest repeats a request whose response was lost.
+      // If a guest (a collaborator) retries a request whose response was lost, reuse the worktree from the first
+      // attempt.
       const conversation = guest && (await readConversation(request.conversationId, services));
       const provisioned: ProvisionedWorktree =
         conversation?.metadata?.git ?? (await provisionWorktree(root, services));

@@ -91,8 +91,8 @@ async function listRevealedFiles(
 }
 
 /**
- * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
- * of these commits from their own branch.
+ * Lists the subjects of the user's own commits that a collaborator would push. Fails if the user has since removed any
+ * of them from their branch.
  */
 async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
   const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);

@@ -85,7 +85,8 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  // Unstaging changes no files, and a collaborator's worktree contains no private files of the host.
+  // Nothing can be revealed here: unstaging changes no files, and a collaborator's worktree contains none of the host's
+  // private files.
   if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
@@ -141,7 +142,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // Worktrees of collaborators contain no ignored files, so changed ignore rules can't reveal anything there.
+  // Changed ignore rules can't expose ignored files in a collaborator's worktree, because it has none.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {
@@ -179,7 +180,7 @@ async function describeSwitch(
   const description = newBranch
     ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
-  // The branch whose files would replace the current ones.
+  // A new branch starts from the base branch, so that branch's files would be checked out.
   const startBranch = newBranch ? baseBranch : branch;
   if (!startBranch) return description;
   const startPoint = await findBranch(root, startBranch);

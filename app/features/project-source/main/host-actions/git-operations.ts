@@ -144,7 +144,8 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // A collaborator's commit needs no further consent, because the user has already allowed it.
+      // If a collaborator commits, don't ask the user again, because they have already approved the request. Just leave
+      // out the excluded files.
       if (guest) await removeFilesExcludedFromCommits(root, isSent);
       else
         await assertCommitNeedsNoConsent(root, {

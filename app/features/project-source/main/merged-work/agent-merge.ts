@@ -66,7 +66,7 @@ async function findMergedPullRequest(
   const pr = response && 'pr' in response ? response.pr : null;
   if (pr?.state !== 'MERGED') return null;
   if (!repository) return pr;
-  // `repository` is either `owner/name` or `github.com/owner/name`.
+  // `repository` may begin with "github.com/", so compare only the end of the path.
   const ownRepository = `/${pr.repository}`.toLowerCase();
   return `/${repository}`.toLowerCase().endsWith(ownRepository) ? pr : null;
 }

@@ -95,7 +95,8 @@ describe('a chat', () => {
   it('continues in a single new worktree after its pull request was merged', async () => {
     const trunkBefore = await git('rev-parse', 'origin/main');
     await merge();
-    // Simulates a merge on the host's website, which the checkout doesn't know about yet.
+    // Resets the remote-tracking branch, as if the merge had happened on the host's website and hadn't been fetched
+    // yet.
     await git('update-ref', 'refs/remotes/origin/main', trunkBefore);
     const { conversations } = services;
     const { fetchConversationForPromptContext: read, updateConversationGitMetadata: write } =

@@ -115,7 +115,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   if (!status) return true;
   const unchangedUserFiles = await findUserFilesUnchangedByChat(path);
   const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
-  // Vostrel never commits these changes, so they must not keep the chat from continuing.
+  // Vostrel never commits these changes, so they must not stop the chat from switching to a new branch.
   const uncommittablePaths = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
     if (uncommittablePaths.has(file.path)) return true;
@@ -166,7 +166,8 @@ async function fetchReplacementBranch(
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
-  // A successor is known to contain the deleted branch's changes. The default branch must be checked for them.
+  // Only check the default branch for the deleted branch's changes if there is no successor, which is known to contain
+  // them.
   if (successor || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.
@@ -197,8 +198,8 @@ async function fetchBase(
 }
 
 /**
- * Returns the commit and base branch from which a conversation continues after its pull request was closed or merged.
- * Returns null if the conversation keeps its current checkout.
+ * Returns the commit and base branch for a conversation's next branch after its pull request was closed or merged, or
+ * null if it can keep its current checkout.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,

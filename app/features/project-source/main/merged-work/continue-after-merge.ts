@@ -47,8 +47,8 @@ async function mergeMainBranch(
   const mainCommit = isFetched
     ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
-  // Does nothing if the branch already contains the main branch, or if the pull request was merged without squashing.
-  // In the second case, git itself knows which changes were merged.
+  // Nothing to do if this branch already contains the main branch, or if the pull request was merged with a regular
+  // (non-squash) merge, which git recognizes itself.
   if (await contains(branchCommit, mainCommit)) return;
   if (await contains(mainCommit, pullRequestCommit)) return;
 

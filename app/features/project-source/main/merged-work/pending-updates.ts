@@ -53,7 +53,10 @@ export async function recordPendingUpdateOfProjectFolder(
   }
 }
 
-/** Does nothing while git has locked the project folder, so that the update is tried again later. */
+/**
+ * Records that the project folder is up to date with the branch. Skipped while git has locked the folder, so that the
+ * update is retried later.
+ */
 export async function markBranchAsUpToDate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;
   try {

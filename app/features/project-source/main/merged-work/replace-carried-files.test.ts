@@ -42,7 +42,7 @@ const beginChat = async () => {
   return chat;
 };
 
-/** Commits the chat's work, and returns the commit that a squash merge into the main branch would create. */
+/** Commits the chat's work and creates the squash-merge commit that the git host would put on the main branch. */
 const merge = async (chat: string, changes: Record<string, string>) => {
   for (const [name, text] of Object.entries(changes)) await writeFile(join(chat, name), text);
   await runGit(['add', '--all'], chat);
@@ -121,7 +121,7 @@ it('fastForwardProjectFolder can be called again after git was killed, no matter
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
-  // The file `left` contains the number of git commands that may still run. All later ones fail.
+  // Simulates an interruption: git commands fail once the counter in the file `left` reaches 0.
   const withWrapped = await wrapGit(`read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
 echo $((left - 1)) > '${left}'`);
 

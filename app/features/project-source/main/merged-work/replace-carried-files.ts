@@ -45,8 +45,8 @@ export interface ReplacedUserFiles {
 }
 
 /**
- * Finds the user's uncommitted changes that were copied to chats, and that were then merged with the chats' commits.
- * Returns texts that consist of a file's name and the version that was copied.
+ * Finds the user's uncommitted changes that were copied to a chat and merged with its work. Returns each as file name
+ * plus copied version.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -65,8 +65,8 @@ async function findChangesWithMergedVersion(folder: string, git: Git, mergedComm
 }
 
 /**
- * Returns whether git was killed while it wrote this file: the file is missing or incomplete, while others already have
- * their new version.
+ * Returns whether git was killed while writing this file: it's missing or incomplete, but other files were already
+ * updated.
  */
 async function isHalfWritten(
   folder: string,
@@ -96,8 +96,8 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * Returns what is in the way of the files that a merge adds: files where it needs a folder, and files in a folder where
- * it needs a file. Leaves out the files in `mergedVersions`, because the merge itself changes or deletes them.
+ * Returns existing paths that conflict with files added by a merge: a file where a folder is needed, or the reverse.
+ * Skips `mergedVersions`, which the merge itself changes or deletes.
  */
 async function findBlockingFiles(
   folder: string,
@@ -169,7 +169,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
     const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
-    // If adding the user's changes doesn't modify the merged version, it already contains them.
+    // If merging in the user's changes leaves the text unchanged, it already contained them.
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -192,13 +192,15 @@ async function findReplacedVersions(
   );
   if (differingFiles.length === 0) return [];
 
-  // A file may be replaced if a chat began with exactly this version of it, and the chat's work was merged.
+  // The update may overwrite an uncommitted file if it still has the version with which a chat started, and that chat's
+  // work has been merged.
   const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
   const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
   const unmergedNames = differingFiles.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
-    // Git writes one file after another, so an interrupted earlier attempt may have left one incomplete file.
+    // Git writes files one at a time, so an interrupted attempt leaves at most one incomplete file, which may be
+    // overwritten.
     const isLeftover =
       unmergedNames.length === 1 &&
       (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));
@@ -208,7 +210,7 @@ async function findReplacedVersions(
   const replaced = differingFiles.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
-    // Replacing the file loses nothing if the merged commit contains the same content under another name.
+    // Skip files whose content the merged commit contains under any name, because replacing them loses nothing.
     if (allMergedVersions.has(version)) continue;
     const wouldLoseChanges = await lacksOwnChanges(folder, name, states);
     if (wouldLoseChanges) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);

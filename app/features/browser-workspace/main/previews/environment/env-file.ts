@@ -178,7 +178,7 @@ export async function writeEnvFileSecure(
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await removeLeftoverTemporaryFiles(target);
   const folder = dirname(target);
-  // The temporary file remains in the folder if this process is killed, so git must ignore the file.
+  // If this process is killed, its temporary file stays in the folder. Make git ignore it.
   if (hasGitEntry(getCheckoutRoot(folder)))
     await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {

@@ -107,7 +107,7 @@ export class EnvironmentValues {
     await this.state.ready;
     const result = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // Ignores a failure here, because it is stored in `restorationErrors`, which keeps the server from being started.
+    // Ignore the error: it's recorded in `restorationErrors`, and the server won't start until it is resolved.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
     if (result.success) await this.saveAnswer();
     return result;

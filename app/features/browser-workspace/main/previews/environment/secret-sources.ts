@@ -61,7 +61,7 @@ const areNames = (names: unknown): names is string[] =>
 /** Keeps track of the environment files that contain values entered by users, and reads the values from them. */
 export class SecretSources {
   private readonly sources = new Map<string, PreviewSecretSource>();
-  /** The errors of workspaces with invalid saved data. */
+  /** The errors to report for workspaces whose saved data is invalid. */
   private readonly faults = new Map<string, SecretRestorationError>();
 
   list = (): PreviewSecretSource[] => structuredClone([...this.sources.values()]);

@@ -27,7 +27,10 @@ const isLaunchWrapper = (command: string, { HOME }: LaunchEnvironment) =>
   dirname(command) === join(HOME, '.vostrel', 'dev-setup') &&
   /^preview-.+\.sh$/.test(basename(command));
 
-/** Returns the program and arguments by which a running server with this configuration can be recognized, or null. */
+/**
+ * Returns the program and arguments that identify a running server with this configuration, or null if it can't be
+ * identified.
+ */
 export async function launchSignature(
   { cwd, command, args, env: variables = {}, shell }: PreviewConfig,
   env: LaunchEnvironment,
@@ -83,7 +86,7 @@ export async function matchesCommand(
     if (!(await isNodeScript(expectedProgram))) return false;
     actualArguments.shift();
   } else if (isNode(program) && expectedArguments[0] && !expectedArguments[0].startsWith('-')) {
-    // Both commands run a script with Node.js. Compares the real paths, because the script's path may be relative.
+    // The expected and the running command both use Node.js, so compare the real paths of their scripts.
     if (!script || !(await isSameScript(script, expectedArguments[0], cwd))) return false;
     actualArguments.shift();
     expectedArguments.shift();

@@ -61,7 +61,7 @@ const belongToProcess = (pid: number) => async (listeners: PreviewListener[]) =>
   listeners.every((listener) => listener.pid === pid);
 
 /**
- * Returns a URL that certainly leads to the listening process, or null. Another process may use the same port with a
+ * Returns a URL that is guaranteed to reach the listening process, or null. Another process may use the same port on a
  * different host, such as "[::1]".
  */
 async function findOwnUrl(

@@ -63,7 +63,8 @@ export class PreviewLogs {
   }
 
   /**
-   * Throws an error if one of the values can't be removed from the output. The previous values then remain in use.
+   * Sets the values to redact from the preview's output. Throws, and keeps the previous values, if one can't be
+   * redacted.
    */
   setSensitiveValues(workspaceId: string, values: readonly string[]): void {
     this.redactions.set(workspaceId, new Redaction(values));

@@ -41,7 +41,7 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty value means that the project's environment file sets NODE_OPTIONS, so this process must not override it.
+  // `nodeOptions` is empty if the project's environment file sets NODE_OPTIONS, so that we don't override it.
   const nodeOptions =
     inheritedOptions === '' ? '' : createNodeOptionsForRestrictedServer(inheritedOptions);
   const options = {

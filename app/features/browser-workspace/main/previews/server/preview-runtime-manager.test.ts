@@ -281,7 +281,7 @@ it('a new server is started if the running one ends while its readiness is check
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   process.kill(Number(getStartedPids()[0]), 'SIGKILL');
   expect(await pageOf(await again)).toBe(getStartedPids()[1]);
-  // Waits until all earlier operations have finished.
+  // Operations run in order, so this one finishes only after all earlier ones.
   await manager.run('w', wanted);
   expect(getStartedPids()).toHaveLength(2);
 });
@@ -322,7 +322,7 @@ it('a matching server that was started outside Vostrel is used and left running'
   expect((await manager.status('w', createConfig(port))).phase).toBe('running');
   expect(getStartedPids()).toEqual([own.pid]);
 
-  // A running server with other arguments must not be used, even if it is in the same folder.
+  // A server with different arguments isn't reused, even in the same folder, so its port counts as occupied.
   expect((await manager.run('x', createConfig(port, '--more'))).logsTail[0]).toContain('occupied');
   await manager.dispose();
   expect(isAlive(own.pid ?? 0)).toBe(true);

@@ -60,7 +60,7 @@ export class PreviewServer {
   environment: Readonly<Record<string, string>> = {};
   private record = createDefaultPreviewState();
   private process: PreviewProcess | null = null;
-  /** The value of `environment` when the running server was started. */
+  /** The environment that the running server was started with, to detect later changes. */
   private givenEnvironment = this.environment;
   /** The process that is being ended on purpose, so that its end isn't reported as a failure. */
   private ending: PreviewProcess | null = null;
@@ -265,8 +265,7 @@ export class PreviewServer {
       return await this.whenReady(process, config, () => announced);
     } catch (error) {
       if (announced.isTaken || getErrorMessage(error) === PREVIEW_PORT_CONFLICT) return null;
-      // Some frameworks don't print that their port is in use, but only pass the error to the project's code. The
-      // server may then end without an error, or keep running.
+      // Some frameworks throw an error instead of printing that the port is in use, so the server may fail silently.
       const isSilent =
         process.child.exitCode === 0 || announced.ports.includes(getPort(expectedUrl));
       const { system } = this.tools;

@@ -20,7 +20,7 @@ export const findReportedPortsInUse = (outputLines: readonly string[]): number[]
 export interface PrintedAddress {
   /** The address that the server has printed as its own. */
   readonly url: string | null;
-  /** Ports that the server has printed in other texts, such as "on port 3000". The most likely one comes first. */
+  /** Ports that the server printed without a full URL, such as "on port 3000", most likely first. */
   readonly ports?: readonly number[];
   /** Whether the server has reported that its configured port is in use. */
   readonly isTaken?: boolean;

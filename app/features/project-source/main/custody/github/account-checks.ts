@@ -28,7 +28,10 @@ export const isPersonalAccessToken = (value: unknown): value is string =>
   value.length <= LONGEST_TOKEN &&
   TOKEN_FORMS.some((form) => form.test(value));
 
-/** Returns why another connection to GitHub can't be used while the GitHub App is connected, or null if it can. */
+/**
+ * Returns the reason why another GitHub sign-in can't be used while the GitHub App is connected, or null if there's no
+ * restriction.
+ */
 export function githubAccountRestriction(
   app: GitHubAccountConnection,
   other: GitHubAccountConnection & Pick<GitHubCliConnection, 'verificationFailed'>,

@@ -102,7 +102,7 @@ export class AppStatus {
     }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);
-      // Doesn't clear a credential from an earlier version, because it still has to be moved to the cloud service.
+      // Keep a credential saved by an earlier version until it has been moved to the cloud service.
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
     const validUntil = status.connected ? performance.now() + VALID_MS : 0;

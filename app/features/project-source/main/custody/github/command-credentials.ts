@@ -107,7 +107,7 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // `app.read` may have changed `saved.generation`.
+      // Take the generation again, because `app.read` may have changed it, and that change must not cause an error.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

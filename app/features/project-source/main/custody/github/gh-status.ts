@@ -72,7 +72,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
   const isConfigured = async (name: string): Promise<boolean> => {
     const env = isolatedFromInheritedRepository();
     const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
-    // Doesn't ask the user to configure git if git itself can't be started.
+    // If git can't even be started, don't report missing settings.
     if (read.spawnError) return true;
     return read.code === 0 && read.stdout.trim() !== '';
   };

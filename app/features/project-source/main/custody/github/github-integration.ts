@@ -7,8 +7,8 @@ import type {
 import type { GitIdentity } from '../../publishing/commit';
 
 /**
- * The purpose for which a command accesses GitHub. "identity" only needs the author for commits, and no token. "setup"
- * is for commands before a repository exists, and "link" for a single repository that is identified by its ID.
+ * Why a command needs GitHub access. "identity": only the commit author, no token. "setup": no repository exists yet.
+ * "link": one repository, given by ID.
  */
 export type GitHubCommandPurpose = 'write' | 'read' | 'identity' | 'setup' | 'link';
 

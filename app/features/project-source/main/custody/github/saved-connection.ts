@@ -52,7 +52,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves a change without canceling running operations. */
+  /** Saves a change to the connection that doesn't affect running operations, so they aren't canceled. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,

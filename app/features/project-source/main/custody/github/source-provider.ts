@@ -34,7 +34,7 @@ export class SourceProviderChoice {
   }
 
   /**
-   * Returns the default git host for new projects. Asks the cloud service only if this computer doesn't know it yet.
+   * Returns the default git host for new projects, asking the cloud service only if it isn't cached on this computer.
    */
   async known(): Promise<SourceStorageProvider> {
     const { saved } = this.options;
@@ -73,7 +73,7 @@ export class SourceProviderChoice {
     const { sourceProvider } = await saved.read(account);
     if (sourceProvider === provider) return;
     await saved.note(account, (record) => ({ ...record, sourceProvider: provider }));
-    // GitHub is the default while nothing is saved, so choosing it then isn't a change.
+    // Don't report a change if GitHub is chosen while nothing is saved, because it's already the default.
     if (sourceProvider !== undefined || provider !== 'github') onChanged(provider);
   }
 
