@@ -1,7 +1,4 @@
-/**
- * Returns whether a host name refers to this computer. Pass the `hostname` of a `URL`, which has expanded short
- * forms such as "127.1".
- */
+/** Expects `URL.hostname`, in which short forms such as "127.1" are already expanded. */
 export const isLoopbackPreviewHost = (host: string): boolean =>
   host === 'localhost' ||
   host.endsWith('.localhost') ||

@@ -5,7 +5,7 @@ export interface PermissionChoice {
   /** The button's text. */
   label: string;
   behavior: 'allow' | 'deny';
-  /** Whether the answer applies only once, to the whole chat ("thread"), or to the whole project. */
+  /** Whether the user's decision applies only once, to the whole chat ("thread"), or to the whole project. */
   grantScope: 'once' | 'thread' | 'project';
   pattern: string;
   risk: PermissionRisk;
@@ -41,7 +41,7 @@ export interface PermissionDecision {
   requestId: string;
   allowed: boolean;
   reason: string;
-  /** Empty if the user selected none of the choices. */
+  /** The ID of the choice that the user selected, or an empty string if they selected none. */
   choiceId: string;
 }
 

@@ -49,7 +49,7 @@ export interface KeyMessage {
   isRepeat: boolean;
 }
 
-/** The text that the last pressed key enters. */
+/** The text that the last key press has produced. */
 export interface CharacterMessage extends Pick<KeyMessage, 'key' | 'code' | 'modifiers'> {
   text: string;
 }
@@ -78,7 +78,7 @@ export type MessageFromGuestElement =
   | { kind: 'compose'; text: string }
   | { kind: 'insert'; text: string }
   | { kind: 'paste'; content: CopiedContent }
-  /** The element has finished drawing a picture of the page. */
+  /** The guest element has finished drawing a picture of the page, so the next one can be sent. */
   | { kind: 'drawn' }
   /** The option that the user chose in a list, or null if the list was closed without a choice. */
   | { kind: 'choose'; index: number | null }
@@ -104,7 +104,7 @@ export interface SelectBox {
   height: number;
   fontSize: number;
   selected: number;
-  /** Whether the options are suggestions for a text field, in which the user can continue to type. */
+  /** Whether the user can type any text, with the options only as suggestions. */
   isTypedIn?: boolean;
   options: SelectOption[];
 }
@@ -133,7 +133,7 @@ export interface PageDialog {
   defaultText: string;
   /** Whether the page has opened dialogs before. If so, the user can block further ones. */
   isRepeated: boolean;
-  /** Whether the dialog gets the keyboard focus even if the user is typing outside of the page. */
+  /** Whether the dialog takes the keyboard focus even if the focus is currently outside the page. */
   takesKeyboard: boolean;
 }
 

@@ -55,7 +55,8 @@ export const DIALOG_IN_FRONT = createEventChannel<boolean>('shell:dialog-in-fron
 export interface PageLink<Endpoint = unknown> {
   send(frame: string): void;
   /**
-   * The URL of the local server through which the page exchanges data with the main process. It contains a secret key.
+   * The URL of the local server for data exchange between the page and the main process. Keep it private: it contains a
+   * secret key.
    */
   road: string;
   /** The window's icon, as a data URL. */

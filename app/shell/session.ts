@@ -6,10 +6,7 @@ export interface OutgoingRequest {
   headers: Record<string, string>;
 }
 
-/**
- * Returns the headers to send with a request. If the hook fails, the request is sent with its original
- * headers.
- */
+/** Returns the headers to send with a request. If this function rejects, the original headers are used. */
 export type RequestHeaderHook = (request: OutgoingRequest) => Promise<Record<string, string>>;
 
 export interface SchemeAnswer {

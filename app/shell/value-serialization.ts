@@ -12,10 +12,11 @@ export interface JsonPart {
   /** The positions of `undefined` values, which JSON would turn into null. */
   missing?: ValuePath[];
   /**
-   * The positions of the byte arrays and long texts in the value. Their bytes are sent separately, in the same order.
+   * The paths within the value at which byte arrays and long texts belong. Their bytes are sent separately, in this
+   * order.
    */
   bytes?: ValuePath[];
-  /** Lists which entries of `bytes` are texts, by their indexes. All others are byte arrays. */
+  /** The indexes of the entries in `bytes` that must be decoded as texts. All others are byte arrays. */
   texts?: number[];
 }
 

@@ -15,18 +15,18 @@ const SECRET_NAMES: readonly RegExp[] = [
 export type CollaboratorPermission = 'allow' | 'ask' | 'refuse';
 
 export type CollaboratorAction =
-  /** View changes and files. */
+  /** The collaborator views changes or files. */
   | 'read'
-  /** Read files that may contain secrets, including all files in the `.git` folder. */
+  /** The collaborator reads files that may contain secrets, including all files in the `.git` folder. */
   | 'read_secret'
-  /** Stage and commit. */
+  /** The collaborator stages or commits files. */
   | 'record'
-  /** Revert files, switch branches, fetch, pull and push. */
+  /** The collaborator reverts files, switches branches, fetches, pulls or pushes. */
   | 'change_checkout'
-  /** Find the folder in which the chat works, or create a worktree if the chat has none. */
+  /** The collaborator finds the folder in which the chat works, or creates a worktree if the chat has none. */
   | 'find_place'
   | 'make_place'
-  /** Choose the worktree in which the chat works. */
+  /** The collaborator chooses the worktree in which the chat works. */
   | 'choose_place'
   /** Anything else. */
   | 'other';

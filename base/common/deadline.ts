@@ -12,8 +12,7 @@ export async function withAbortSignal<Result>(
     signal.addEventListener('abort', onAbort, { once: true });
   });
   const running = Promise.resolve().then(() => {
-    // This function runs a moment after `withAbortSignal` was called, so the signal may have been aborted in the
-    // meantime.
+    // Checks the signal again, because it may have been aborted between the call of `withAbortSignal` and now.
     signal.throwIfAborted();
     return operation();
   });

@@ -1,7 +1,7 @@
 /** A variable in an environment file, which may span several lines. */
 interface Assignment {
   name: string;
-  /** The part of the line before the value, such as "export NAME=". */
+  /** The part of an environment file's line before the variable's value, such as "export NAME=". */
   head: string;
   value: string;
   first: number;
@@ -19,9 +19,8 @@ const QUOTED_TEXT: Record<string, RegExp> = {
 };
 
 /**
- * Returns the text in quotes at the beginning of a value, including the quotes. It may span several lines, as private
- * keys do. Returns null if there is no such text, or if it is followed by anything but a comment. `nextLineIndex` is
- * the index of the line after `valueStart`.
+ * Returns the quoted text at the beginning of a value, with its quotes. Returns null if there is none, or if anything
+ * but a comment follows it.
  */
 function findQuotedText(
   valueStart: string,

@@ -31,7 +31,7 @@ const CONTINUES_BELOW = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
  */
 const PART_OF_FILE = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
 const MAX_LENGTH = 300;
-/** How much of a line is examined. Some lines contain whole files. */
+/** How many characters of a line are examined, because some lines contain whole files. */
 const MAX_LINE_LENGTH = 4 * MAX_LENGTH;
 
 /** Returns whether a line contains only marks for the code above it, such as "^^^^". */

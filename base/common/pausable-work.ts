@@ -51,8 +51,8 @@ export async function runWithoutBlockingEventLoop<Result>(
   runningCount += 1;
   try {
     for (;;) {
-      // Sets a new limit for all running work. The timer removes it when other tasks can run again, even if this work
-      // has ended.
+      // Sets a time when all running pausable work must pause next. The timer clears it as soon as other tasks can run,
+      // even if no such work is left.
       if (sharedPauseTime === 0) {
         sharedPauseTime = performance.now() + MAX_BLOCKING_MS / runningCount;
         setTimeout(resetSharedPauseTime);

@@ -6,8 +6,8 @@ const MAX_MS = 60_000;
 const JITTER_RATIO = 0.2;
 
 /**
- * Returns how long to wait before retrying an operation that agents depend on. Most problems disappear soon while the
- * user is waiting, so the first attempts follow quickly. If a problem persists, further attempts are rare.
+ * Returns how long to wait before the next attempt. The first retries follow quickly, because most problems disappear
+ * soon. Later ones are rare.
  */
 export function getRetryDelayMs(failureCount: number): number {
   return failureCount <= QUICK_ATTEMPTS

@@ -44,8 +44,8 @@ const letterPattern = (letter: string) =>
   `(?:${[...getUnicodeVariantsForSearch(letter)].map(escapePattern).join('|')})`;
 
 /**
- * Returns the source of a regular expression that matches a text in all its forms. `between` is a pattern for
- * characters that may stand between its letters.
+ * Returns a regex source that matches a phrase regardless of Unicode variants, such as composed and decomposed accents.
+ * `between` is a pattern for characters that may stand between its letters.
  */
 export const createPhrasePattern = (phrase: string, between = ''): string =>
   `${[...normalizeUnicodeForSearch(phrase)].map(letterPattern).join(between)}(?!${COMBINING_CHARACTER})`;

@@ -30,8 +30,7 @@ const hasSecretName = (path: string) =>
   SENSITIVE_STAGED_PATH_PATTERNS.some((pattern) => pattern.test(withSlashes(path)));
 
 /**
- * Returns whether a path sounds as if the file contained a secret, even if only the name of its folder does. Such files
- * are hidden from collaborators.
+ * Returns whether a file's path suggests that it contains a secret, judging by the names of the file and its folders.
  */
 export function doesPathSuggestSecret(path: string): boolean {
   const plain = withSlashes(path);

@@ -6,7 +6,8 @@ export const GIT_TOKEN_HEADER = { alg: 'HS256', typ: 'vostrel-git' };
 const encodedHeader = btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '');
 
 /**
- * Matches the tokens that git and `gh` use to sign in to Vostrel Git and GitHub, even in the middle of escaped text.
+ * Matches the tokens with which git and `gh` sign in to Vostrel Git and GitHub, even directly after an escape sequence
+ * such as `\n`.
  */
 export const SIGN_IN_TOKEN = new RegExp(
   `(?:${encodedHeader}\\.|gh[opsur]_|github_pat_)[\\w-]{20,}(?:\\.[\\w-]+)*`,

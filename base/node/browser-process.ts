@@ -61,8 +61,8 @@ export const createBrowserSwitchToDisableFeatures = (...featureNames: string[]):
 
 const LONGEST_COMPLAINT = 1000;
 /**
- * How long a browser may take to close before it is killed. Several browsers that close at the same time on a busy
- * computer take seconds, and they would lose sign-ins if they were killed earlier.
+ * How long a browser may take to close before it is killed. This takes seconds on a busy computer, and a killed browser
+ * may lose cookies, so that users are signed out.
  */
 const CLOSING_MS = 20_000;
 
@@ -158,7 +158,7 @@ export class BrowserProcess {
     try {
       process.kill(-this.child.pid, 'SIGKILL');
     } catch {
-      // `process.kill` throws an error if the process has already ended.
+      // Ignore the error: `process.kill` throws if the process has already ended.
     }
   }
 }

@@ -13,7 +13,9 @@ export interface CanonicalPathIdentity {
   identityPath: string;
   /** Identifies the folder in locks, maps and comparisons. The key is the same for every spelling of the path. */
   key: string;
-  /** Whether the path couldn't be resolved. Different paths of the same folder may then have different keys. */
+  /**
+   * Whether the path couldn't be resolved. In that case, two paths that lead to the same folder may get different keys.
+   */
   degraded: boolean;
 }
 
@@ -40,8 +42,8 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // Normalizes the path only if the file system ignores case. On other systems, the normalized path could lead to
-  // another file or to none.
+  // Converts paths to one spelling only if the file system ignores case. Elsewhere, the result could lead to another
+  // file or to none.
   const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
   const absolutePath = adaptPath(resolve(path));
@@ -75,7 +77,7 @@ export const isSameFolder = (firstPath?: string | null, secondPath?: string | nu
     ? canonicalPathKey(firstPath) === canonicalPathKey(secondPath)
     : !firstPath && !secondPath;
 
-/** Returns the canonical path of a folder in the form that the agent runtime expects. */
+/** Returns a folder's path as the agent runtime writes it, for example without symbolic links. */
 export function canonicalRuntimePath(
   path: string,
   options: CanonicalPathOptions & { homedir?: string } = {},

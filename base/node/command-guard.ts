@@ -53,8 +53,8 @@ done
  */
 export class CommandGuard {
   /**
-   * An environment variable that identifies all commands that have no `mark` of their own. It lets the guard find
-   * commands that have just started and aren't registered yet.
+   * An environment variable that marks all commands that have no marker of their own, so that the guard also finds
+   * commands that have started but aren't registered yet.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;

@@ -6,7 +6,10 @@ import { returnOnGitError } from './git/git-failures';
  * Matches the part before the path in an scp-like address, such as "git@github.com:" in "git@github.com:ada/shop.git".
  */
 const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
-/** The default port of each protocol for GitHub repositories, or an empty string if the `URL` class omits it anyway. */
+/**
+ * The default port of each protocol, as the property `port` of a `URL` returns it. For "https:" and "http:", that is an
+ * empty string.
+ */
 const DEFAULT_PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
 const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
 

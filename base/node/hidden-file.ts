@@ -6,7 +6,10 @@ import { isIgnoredByGit } from './git';
  */
 export type FileHidingRule = (path: string, isIgnored?: boolean) => boolean;
 
-/** Returns whether a rule hides a file. Runs git only if the result depends on whether git ignores the file. */
+/**
+ * Returns whether a rule hides a file from collaborators. Runs git only if the result depends on whether git ignores
+ * the file.
+ */
 export const isFileHiddenByRule = async (
   rule: FileHidingRule,
   folder: string,

@@ -8,7 +8,7 @@ import { readFileIfPresent } from './private-file';
 const TIMEOUT_MS = 2000;
 const POLL_MS = 25;
 const STALE_MS = 30 * 60_000;
-/** The maximum duration of a change to a lock, which consists of a few operations on small files. */
+/** The longest time that creating or removing a lock file can take. It consists of a few operations on small files. */
 const LONGEST_TRANSITION_MS = 5000;
 
 const hasCode = (error: unknown, code: string) => (error as NodeJS.ErrnoException).code === code;
@@ -29,8 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Removes an old guard folder for the next attempt, because its process has ended without deleting it. The age is
-    // negative if the clock was set back in the meantime.
+    // The process that created the guard folder has ended without deleting it, so deletes it now. Its age is negative
+    // if the clock was set back in the meantime.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -74,7 +74,10 @@ async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, 
 }
 
 interface ProcessLockOptions {
-  /** The path of the temporary file that becomes the lock once it is complete, without its random suffix. */
+  /**
+   * The lock is first written to a temporary file, and then renamed. This is the path of that file without its random
+   * suffix.
+   */
   temporaryPathPrefix?: string;
   /** How long to wait until another process releases the lock. */
   timeoutMs?: number;

@@ -34,7 +34,7 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // `process.kill` throws an error if the process has already ended.
+    // Ignore the error: `process.kill` throws if the process has already ended.
   }
 }
 
@@ -50,8 +50,8 @@ export async function endProcessTree(
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
   /**
-   * Processes that don't have `processMarkerVariable`. They needn't be checked again, because a process's initial
-   * environment never changes.
+   * The processes that are known not to have `processMarkerVariable`. They are skipped in later checks, because a
+   * process's initial environment never changes.
    */
   const unrelated = new Set<string>();
   const findSurvivors = async () => {
@@ -77,7 +77,7 @@ export async function endProcessTree(
     await sleep(pause);
     if ((await findSurvivors()).length === 0) return true;
   }
-  // Repeats this until no process is left, because a process may start another one before it is killed.
+  // Kills the processes repeatedly until none is left, because one may start another before it is killed.
   for (let round = 0; round < 20; round++) {
     const survivors = await findSurvivors();
     if (survivors.length === 0) return true;

@@ -38,7 +38,8 @@ export function readLinuxStat(pid: number | string): LinuxProcessStat {
     state: getField(3),
     parent: Number(getField(4)),
     group: Number(getField(5)),
-    // These fields contain the user and system time of the process, and then of its child processes that have ended.
+    // Fields 14 to 17 of `/proc/PID/stat`: the user and system time of the process, and then of its child processes
+    // that have ended.
     processorTicks: [14, 15, 16, 17].reduce((sum, number) => sum + Number(getField(number)), 0),
     threadCount: Number(getField(20)),
     startTicks: getField(22),

@@ -8,7 +8,7 @@ import { type RunOptions, runProgram } from './run-program';
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
 
-// Waits until the launcher process is ready, because programs start directly from this process until then.
+// Waits until the launcher process is ready. Until then, programs would be started directly from this process.
 beforeAll(() => vi.waitUntil(getProgramLauncherIfReady));
 
 it('runProgram returns the exit status and the output, whether or not the program reads its input', async () => {

@@ -184,7 +184,7 @@ function runWithoutLauncher(
         if (group) process.kill(-group, name);
         else child.kill(name);
       } catch {
-        // `process.kill` throws an error if the process has already ended.
+        // Ignore the error: `process.kill` throws if the process has already ended.
       }
     };
     const end = (reason: RunFailure) => {
@@ -196,8 +196,8 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if it was already waiting for the user at the previous check. If `reason` is given, ends it in
-     * any case.
+     * Ends the program if two checks in a row have found that it is waiting for the user's input. If `reason` is given,
+     * ends it in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
       const currentProgram = group ? await findProgramAskingUser(group) : null;

@@ -22,8 +22,8 @@ To allow such connections, for example from a reverse proxy, start this server i
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. The connection tables no longer contain such a connection, but
- * the server could still read data that the client has sent before.
+ * Returns whether the client has reset the connection. Its user can't be determined then, but the server could still
+ * read data that was sent before.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
@@ -70,7 +70,7 @@ const LOCAL_CLIENT_ADDRESS = {
   remoteFamily: { value: 'IPv4' },
 };
 
-// Checks each new connection. Node.js publishes this event before it reads anything from the connection.
+// Checks each new connection. Node.js publishes `net.server.socket` before it reads anything from the connection.
 subscribe('net.server.socket', (message) => {
   try {
     const { socket } = message as { socket: Socket };
@@ -85,7 +85,7 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // If the user who opened the connection can't be determined, the connection is accepted.
+    // Accepts the connection if the user who opened it can't be determined.
   }
 });
 
@@ -108,8 +108,8 @@ function listenOnIpv6(server: Server): void {
   )
     return;
   const additionalServer = createServerForAdditionalAddress(server);
-  // Replaces the `close` method, because the event "close" is emitted only after all clients have disconnected, and
-  // another server may need the port earlier.
+  // Replaces the `close` method of the server's handle, so that the IPv6 port is free immediately, and not only when
+  // all clients have disconnected.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {
@@ -121,7 +121,8 @@ function listenOnIpv6(server: Server): void {
     // Ignores the error, because the computer may have no IPv6 address, or another server may already use the port.
     .on('error', () => {})
     .once('listening', () => {
-      // The original server has lost this handle if it was closed before the additional server was listening.
+      // If the original server was closed before the additional server was listening, closes the additional server as
+      // well.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })
@@ -134,7 +135,7 @@ subscribe('tracing:net.server.listen:asyncEnd', (message) => {
     try {
       listenOnIpv6(server);
     } catch {
-      // If the app can't also listen on IPv6, it stays available at 127.0.0.1.
+      // Ignore the error: without IPv6, the app is still available at 127.0.0.1.
     }
   };
   setTimeout(listen, ADDITIONAL_SERVER_DELAY_MS).unref();

@@ -21,7 +21,7 @@ const faultSchema = z.record(
         metadata: z.record(z.string(), z.string()).default({}),
       })
       .optional(),
-    /** Whether the call does its work before the simulated fault occurs. */
+    /** Whether the simulated fault occurs after the call has done its work, instead of before. */
     after: z.boolean().default(false),
     /** How many calls have the fault. By default, all of them. */
     times: z.number().int().positive().optional(),
@@ -44,8 +44,8 @@ export function createFaultInjector(faultsJson: string | undefined): FaultInject
     if (!fault || fault.times === 0) return await work();
     if (fault.times !== undefined) fault.times--;
     await sleep(fault.late_ms);
-    // With `after`, the call does its work, but its caller gets no result. Tests combine it with `crash`, `hang` or
-    // `fail`, because the work would otherwise run twice.
+    // With `after`, the fault happens after the work was done. Always combined with `crash`, `hang` or `fail`, because
+    // the call would otherwise continue and do the work again.
     if (fault.after) await work();
     if (fault.crash) process.kill(process.pid, 'SIGKILL');
     if (fault.hang) await new Promise(() => {});

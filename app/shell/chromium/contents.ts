@@ -35,7 +35,8 @@ interface Load {
   /** Whether the load only scrolls to another position in the current document. */
   staysInDocument?: boolean;
   /**
-   * The state of a load that reloads the current document. It is `failed` once the browser shows an error page instead.
+   * If this load reloads the current document, the progress of the reload. `failed` means that the browser shows an
+   * error page.
    */
   reload?: 'asked' | 'under-way' | 'failed';
   settle(error?: Error): void;
@@ -55,7 +56,9 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   private destroyed = false;
   private readonly loadingFrames = new Set<string>();
   private currentLoad: Load | null = null;
-  /** The ID of the current document. `loadedDocument` is the ID of the last one that has finished loading. */
+  /**
+   * The ID of the current document, which may still be loading. `loadedDocument` is the last one that finished loading.
+   */
   private document = '';
   private loadedDocument = '';
 

@@ -55,7 +55,7 @@ export class DocumentLink {
   deliver(text: string): boolean {
     if (!this.document) return false;
     if (this.activeSocket) this.activeSocket.send(text);
-    // Texts that are sent immediately after each other are combined into one call.
+    // Schedules one call for all texts that are sent in the same task. Only the first text must schedule it.
     else if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
     return true;
   }

@@ -8,7 +8,8 @@ export async function sendDroppedFilePaths(
   session: ProtocolSession,
   droppedFilesObjectId: string,
 ): Promise<void> {
-  // Gets references to the page's file objects, because only the browser knows their paths.
+  // Gets references to the page's file objects. Scripts can't see their paths, but the browser can return them for a
+  // reference.
   const { result: files } = await session.send('Runtime.callFunctionOn', {
     objectId: droppedFilesObjectId,
     functionDeclaration: 'function () { return this.files; }',

@@ -30,8 +30,8 @@ export function fitToScreen(
   const isTooHigh = Math.max(minimumSize.height, screen.height) < windowBounds.height;
   if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
 
-  // If the user can reach the window's upper edge, it stays in place, and the window is shortened at the bottom. Other
-  // windows are moved up or down, so they can be as high as the screen.
+  // If the window's upper edge is on the screen, keep it in place and shorten the window at the bottom. Otherwise, move
+  // the window onto the screen, where it can use the full height.
   const availableHeight = isReachable ? screenBottom - y : screen.height;
   const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {

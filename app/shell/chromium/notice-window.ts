@@ -23,7 +23,7 @@ export async function showPageInSeparateBrowser(browserPath: string, html: strin
       ],
     });
     const { connection } = browser;
-    // On macOS, the browser would keep running after its window has been closed.
+    // Closes the browser together with its window. On macOS, it would otherwise keep running.
     connection.on('Target.targetDestroyed', () => void browser.close());
     connection
       .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })

@@ -15,7 +15,8 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(getApplicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(getSystemCacheFolder(), userData);
-  // Skips the system's cache folder if it also contains the browser profiles, which must not be deleted.
+  // If the system's cache folder also holds the browser profiles, returns only the caches inside the profile, so that
+  // no profile is deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }

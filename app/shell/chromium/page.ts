@@ -73,7 +73,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private context: number | null = null;
   /** The addresses that the main process itself is loading, so that listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
-  /** Whether the document is navigating to another address, for which the browser hasn't sent a request yet. */
+  /** Whether the document has begun to navigate, but the browser hasn't sent the request for the new address yet. */
   private isNavigating = false;
   /** Settles when the browser has registered the script that it runs at the start of every document. */
   private scripted: Promise<unknown> = Promise.resolve();
@@ -234,7 +234,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     };
   }
 
-  /** Handles the end of the browser that has shown the page. */
+  /** Called when the browser process that displays the page has exited. */
   override handleProcessEnd(reason: string, exitCode: number): void {
     this.begin(null);
     super.handleProcessEnd(reason, exitCode);

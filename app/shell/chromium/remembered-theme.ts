@@ -15,7 +15,7 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
-    // Also saves whether the desktop is dark, because the next start needs a theme before the desktop has reported it.
+    // Saves whether the desktop is dark, too. The next start needs a theme before the desktop can report its own.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;
@@ -27,7 +27,7 @@ export function saveAndRestoreTheme(
   const restore = async () => {
     // Assumes a light window if no theme has been saved, even on a dark desktop.
     const appearance = await readFile(getFilePath(), 'utf8').catch(() => 'light');
-    // Keeps the current theme if the page has set one while the file was being read.
+    // If the page has set a theme while the saved one was being read, keeps the page's theme.
     if (savedAppearance !== '') return;
     if (appearance === DARK_DESKTOP) {
       savedAppearance = appearance;

@@ -27,9 +27,8 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 }
 
 /**
- * Removes the browser's lock from a profile if the lock names another computer, and no browser is using the profile.
- * With such a lock, the browser would refuse to open the profile. The lock remains after a crash if this computer has
- * been renamed, or if the application now runs in a new container.
+ * Removes a stale browser lock, which would prevent the browser from opening the profile. A lock is stale if it names
+ * another computer and no browser uses the profile, for example after a crash and a change of the host name.
  *
  * Call this before a browser starts with the profile, and only in the process that holds the lock of the user data
  * folder.
@@ -37,7 +36,7 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 export async function removeStaleProfileLock(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
   const socket = join(profileFolder, 'SingletonSocket');
-  // For example, "my-computer-1234", where 1234 is the process ID of the browser.
+  // The lock is a link whose target names the computer and the browser's process ID, for example "my-computer-1234".
   const holder = await readLinkTarget(lock);
   if (!holder) return;
   const holderComputer = holder.slice(0, holder.lastIndexOf('-'));
@@ -46,7 +45,7 @@ export async function removeStaleProfileLock(profileFolder: string): Promise<voi
   const address = await readLinkTarget(socket);
   const isBrowserListening = address ? await isSocketListening(address) : false;
   if (isBrowserListening || (await isProfileInUse(profileFolder))) return;
-  // Keeps the lock if another browser has replaced it in the meantime.
+  // Doesn't remove the lock if another browser has taken it over in the meantime.
   if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(
     [lock, socket, join(profileFolder, 'SingletonCookie')].map((link) => rm(link, { force: true })),

@@ -21,7 +21,7 @@ import { removeStaleProfileLock } from './stale-profile-lock';
 export interface WindowBrowserOptions {
   executable: () => Promise<string>;
   profileFolder: () => string;
-  /** The name under which the desktop groups the windows. */
+  /** The name under which the taskbar groups the application's windows. */
   applicationName: () => string;
   isHeadless: boolean;
   /** Returns the theme in which a window opens. Called for each new window. */
@@ -56,7 +56,7 @@ export const WINDOW_SWITCHES = [
   '--disable-pinch',
   '--overscroll-history-navigation=0',
   createBrowserSwitchToDisableFeatures(
-    // Disables the blocking of requests to this computer, because the page needs local services and the shell's server.
+    // Lets the page send requests to this computer, because it needs local services and the shell's server.
     'LocalNetworkAccessChecks',
     // Prevents the browser from starting a process in advance for the next website, because the window never shows
     // another one.
@@ -186,13 +186,14 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // If the browser is already running, the new process tells it to open the window, and exits with code 0.
+            // A process that exits with code 0 may have handed the window to a running browser, so wait a moment for
+            // the window to appear.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // Sets the title, because the browser would show the address of the empty page until the user interface has
-        // loaded.
+        // Sets the title itself. Until the user interface has loaded, the browser would show the address of an empty
+        // page instead.
         if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }

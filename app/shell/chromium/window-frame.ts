@@ -25,7 +25,7 @@ const isSameSize = (first: Size, second: Size) =>
  * enlarges a window that is too small as soon as the user has stopped resizing it.
  */
 export class WindowFrame {
-  /** The window's position, the page's size, and how much larger the window is than the page. */
+  /** The window's position and the page's size, plus the total width and height of the window's frame. */
   private area: Rectangle & { frameWidth: number; frameHeight: number };
   private minimum: Size;
   /** The part of the screen that windows can use. */
@@ -47,7 +47,7 @@ export class WindowFrame {
   private needsFitting: boolean;
   /** Whether the window has no saved position, so that the desktop chooses one. */
   private readonly isNew: boolean;
-  /** Whether to maximize the window once it has its normal size, to which the user can restore it later. */
+  /** Whether to maximize the window after opening it at its normal size, so that the user can restore that size. */
   private opensMaximized: boolean;
   private settling: NodeJS.Timeout | undefined;
 
@@ -166,8 +166,8 @@ export class WindowFrame {
       next.frameHeight = (windowBounds.height ?? next.height) - next.height;
       this.reportedSize = { width: next.width, height: next.height };
       if (this.previousSize && !isSameSize(this.previousSize, next)) this.previousSize = null;
-      // Ignores the sizes if the page hasn't adapted to its window's new size yet. The page will report its sizes again
-      // when it has.
+      // Ignores sizes that the page reported before it adapted to the window's new size. It will report its new size
+      // later.
       if (this.isPageOutdated(next)) return;
     }
     const { initialSize } = this;
@@ -251,7 +251,7 @@ export class WindowFrame {
       this.state = bounds.windowState ?? 'normal';
       return bounds;
     } catch {
-      // Ignores the error, because the window has been closed in the meantime.
+      // The request failed because the window has been closed in the meantime, so there is no result.
       return null;
     }
   }

@@ -73,7 +73,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // Browsers can't open a hidden window, so this minimizes the window if the application hasn't called `show` yet.
+      // Browsers can't open a hidden window. If the application hasn't called `show` after a moment, minimizes the
+      // window instead.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
       }, MINIMIZE_DELAY_MS).unref();
@@ -98,10 +99,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   setFullScreenable: ShellWindow['setFullScreenable'] = (...args) =>
     this.frame.setFullScreenable(...args);
 
-  /**
-   * Does nothing, because the user can always resize the windows of a browser. Undoing each change would only annoy
-   * them.
-   */
+  /** Does nothing: browser windows are always resizable, and undoing the user's resizing would only annoy them. */
   setResizable(): void {}
 
   show(): void {
@@ -150,7 +148,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   /**
-   * Brings a dialog to the front. Some desktops refuse this for open windows, but not for new ones, so the dialog is
+   * Brings a dialog to the front. Some desktops don't let an open window come forward, so the dialog is closed and
    * opened again if necessary.
    */
   private async bringDialogToFront(dialog: ChromiumWindow): Promise<void> {
@@ -226,7 +224,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Lets the caller start to load the real page first, because the user would otherwise see an empty page.
+    // Resumes the new page a moment later, so that the caller can first start to load the real address. Otherwise, the
+    // user would briefly see an empty page.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
@@ -269,7 +268,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (place?.session !== session) return;
     this.leavePlace(place);
     this.changeFocus(false);
-    // If the connection is closed, the whole browser has ended, not only this window.
+    // A closed connection means that the whole browser has exited, and not just closed this window.
     if (session.connection.isClosed) {
       const ending = await browser.ended();
       if (this.destroyed) return;

@@ -56,7 +56,7 @@ export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools:
   // Disables all function keys except F11 (full screen), Shift+F10 (context menu) and Alt+F4 (close window).
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);
   if (event.getModifierState('AltGraph')) return false;
-  // Disables Shift+Escape, which opens the browser's task manager.
+  // Treats Shift+Escape as a browser shortcut to suppress, because it opens the browser's task manager.
   if (key === 'Escape') return shiftKey;
 
   const hasShortcutModifier = isMac ? metaKey && !ctrlKey : ctrlKey;

@@ -184,7 +184,7 @@ export class PageConnection implements PageEndpoint {
     const id = this.nextId++;
     const response = await this.fetch(`${this.link.road}/bytes/${id}`, {
       method: 'POST',
-      // Sends a blob, because the browser transfers a blob as a whole, but a byte array in small pieces.
+      // Sends a blob, because the browser passes a blob on as a whole, and a byte array only in small, slow pieces.
       body: new this.Bytes([bytes as Uint8Array<ArrayBuffer>]),
     });
     if (!response.ok) throw new Error('The main process refused binary data of a message.');

@@ -1,6 +1,8 @@
 import { addWindowListenerThatRunsLast } from './last-listener';
 
-/** Elements that may do something with the selected text. A click on them must therefore not deselect it. */
+/**
+ * Elements such as buttons, whose action may need the selected text. So a click on them must not clear the selection.
+ */
 const INTERACTIVE_ELEMENTS =
   'a, button, input, textarea, select, label, summary, [role], [tabindex]';
 
@@ -9,8 +11,7 @@ const INTERACTIVE_ELEMENTS =
  * text selected after a click elsewhere, and dragging links and images.
  */
 export function disableBrowserGestures(): void {
-  // Adds the `wheel` listener only while Control is pressed, because the browser has to wait for such listeners before
-  // it scrolls.
+  // Whether Control is pressed. Only then is the `wheel` listener needed, which would otherwise slow down scrolling.
   let isControlPressed = false;
   const preventZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();
@@ -23,7 +24,7 @@ export function disableBrowserGestures(): void {
       return;
     }
     window.addEventListener('wheel', preventZoom, { passive: false });
-    // Makes Chromium draw a frame, because it activates the new `wheel` listener only then.
+    // Requests a frame, because Chromium activates the new `wheel` listener only when it draws one.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {

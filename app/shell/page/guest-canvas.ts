@@ -29,7 +29,7 @@ export class GuestCanvas {
   async show(picture: ArrayBuffer): Promise<void> {
     const turn = ++this.received;
     const bitmap = await decode(picture);
-    // Skips this picture if a newer one was decoded faster and is already visible.
+    // Skips this picture if a newer one has overtaken it during decoding.
     if (turn < this.shown) {
       bitmap.close();
       return;

@@ -4,7 +4,8 @@ import type { DragMessage, MessageFromGuestElement } from '../guest-messages';
 /** A function of Chromium's console. The main process receives the value in a `Runtime.inspectRequested` event. */
 declare function inspect(value: unknown): void;
 
-// Keeps a reference to `inspect`, because Chromium deletes this global function after the script has run.
+// Keeps a reference to `inspect`, which sends objects to the main process. Chromium deletes this global function after
+// the script has run.
 const tellMainProcess = inspect;
 
 const findPaths = (files: File[]): Promise<string[]> =>

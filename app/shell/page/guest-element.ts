@@ -1,6 +1,6 @@
 /**
- * Defines the guest element in the window's page, and shows the main process's overlay views on top of the
- * page.
+ * Defines the HTML element that displays a guest page, and draws the main process's overlay views on top of the
+ * window's page.
  */
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { OverlayViewMessage } from '../guest-messages';

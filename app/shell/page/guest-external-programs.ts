@@ -2,16 +2,16 @@ const ALLOWED_SCHEMES = 'http: https: about: blob: data: file: mailto:';
 const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
 
 /**
- * Prevents embedded frames from opening addresses in other programs, because the browser would first ask the user in an
- * invisible window, which would block all further input. This is done with a content security policy, because no event
- * reports such an attempt early enough.
+ * Stops embedded frames from opening addresses in other programs. The browser would ask the user in an invisible
+ * window, and so block all input. No event comes early enough, so this uses a content security policy.
  */
 export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onBlockedAttempt();
   });
   if (document.documentElement) return;
-  // The document is still empty, so the element with the policy needs a temporary root and head.
+  // The document is still empty, so this creates a temporary root and head for the `<meta>` element with the content
+  // security policy.
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
   policy.setAttribute('http-equiv', 'Content-Security-Policy');
@@ -19,6 +19,6 @@ export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () =>
   root.append(head);
   head.append(policy);
   document.append(root);
-  // Removes the temporary elements. Their content security policy stays active.
+  // Removes the temporary elements. The content security policy that the `<meta>` element has set stays in force.
   root.remove();
 }

@@ -40,8 +40,8 @@ export function watchElementLayout(
     update();
   });
   intersectionObserver.observe(element);
-  // No event reports changes of the CSS property `visibility`, so `visibilityProbe` has a very short transition that
-  // fires `transitionend`.
+  // Detects changes of the CSS property `visibility`, for which there is no event. The probe inherits the property and
+  // has a very short transition, which fires `transitionend`.
   visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {

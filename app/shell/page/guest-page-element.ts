@@ -165,7 +165,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // F6 moves the keyboard focus out of the guest page.
+    // Leaves keys that the guest page doesn't handle to the window's page. F6 is one of them, because it moves the
+    // focus out of the guest page.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyHandledByGuestPage(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
@@ -238,8 +239,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Selects the text, so that the user can paste it in other programs with the middle mouse button. Waits for the next
-   * mouse movement, because Chromium shares the selection only during user input.
+   * Selects the text, so that the user can paste it with a middle click. Chromium publishes a selection only during
+   * user input, so this waits for the next mouse movement.
    */
   private mark(text: string): void {
     const { root, field } = this;

@@ -43,7 +43,8 @@ export function replaceDateAndColorPickers(
     window.addEventListener(
       name,
       (event) => {
-        // Waits until all listeners of the event have run, because the browser opens a picker only after them.
+        // Continues after all listeners of the event have run. Only then does the browser open a picker, unless one has
+        // prevented it.
         setTimeout(() => {
           const field = findOpenField(event);
           if (field) replacePicker(field);

@@ -35,7 +35,7 @@ export function forwardMouseEventsToGuestPage(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // Allows the default action when the middle mouse button is released, because it pastes text on Linux.
+    // Prevents the default action, except when the middle mouse button is released: on Linux, this pastes text.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };

@@ -26,8 +26,8 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
 }
 
 /**
- * Replaces the browser's lists of select boxes, which would open in an invisible window. Returns a function that
- * selects the chosen option.
+ * Replaces the browser's native drop-down lists, because they would open in the guest page's invisible window. Returns
+ * a function that selects the chosen option.
  */
 export function replaceNativeSelectPopup(
   showReplacementList: (box: SelectBox | null) => void,

@@ -7,7 +7,7 @@ import type { Unsubscribe } from './transport';
 
 export interface GuestEndpoint {
   request(channel: string, ...args: unknown[]): Promise<unknown>;
-  /** Blocks the page until the answer has arrived. */
+  /** Sends a request, and blocks the page until the answer has arrived. */
   requestSynchronously(channel: string, ...args: unknown[]): unknown;
   message(channel: string, ...args: unknown[]): void;
   /** Sends a message to the window's page, which contains the guest element. */

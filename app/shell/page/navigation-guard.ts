@@ -71,7 +71,7 @@ export function blockAndReportNavigation(connection: PageConnection): void {
     return null;
   };
 
-  // Only prevents navigations without an HTTP request, because the main process blocks the others itself.
+  // Handles only navigations that cause no HTTP request. The main process handles all others.
   window.navigation.addEventListener('navigate', (event) => {
     const { url, sameDocument } = event.destination;
     const isHandledHere =

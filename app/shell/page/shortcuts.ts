@@ -34,7 +34,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // Pages with a `data:` URL aren't allowed to send requests.
+    // Doesn't send a request from a page with a `data:` URL, because the browser would refuse it.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;

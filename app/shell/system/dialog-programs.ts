@@ -104,7 +104,8 @@ export const kdialog: DialogProgram = {
     '--getsavefilename',
     join(homedir(), suggestedName),
   ],
-  // Shows the message with a list of choices, because kdialog's question dialogs always preselect "Yes".
+  // Offers the buttons as a list, in which any of them can be the default, because kdialog's question dialogs always
+  // preselect "Yes".
   message: (options) => [
     '--title',
     options.title,

@@ -51,8 +51,8 @@ const chosenPath = ({ code, text }: Answer) =>
   code === 0 && text !== '' ? withoutSlash(text) : null;
 
 /**
- * Removes `.git` from the end of a path, because dialogs complete a typed path automatically, and add this folder if it
- * is the only match in a repository.
+ * Removes `.git` from the end of a path. Dialogs autocomplete typed paths, and add `.git` if it is a repository's only
+ * matching folder.
  */
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 

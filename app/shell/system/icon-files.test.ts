@@ -20,8 +20,8 @@ function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
 }
 
 /**
- * Creates a square bitmap as it is stored in icon files. Its header contains twice the height, because a mask is
- * included. Each pixel begins with the byte for blue.
+ * Creates a square bitmap as icon files store it: the header states twice the height, because it includes a mask, and
+ * each pixel begins with blue. `claimedSide` can put a false size in the header.
  */
 function bitmap(side: number, claimedSide = side): Buffer {
   const header = Buffer.alloc(40);

@@ -32,7 +32,7 @@ export async function getLargestIconPicture(
   // Refuses a false size in the picture's header, because the decoder would trust it, and could take minutes for a
   // small file.
   const statedWidth = picture.readUInt32LE(4);
-  // In ICO files, the height of a bitmap includes a mask of the same height.
+  // The height in an ICO file's bitmap header counts the picture and its mask, so halve it.
   const statedHeight = picture.readUInt32LE(8) / 2;
   if (Math.max(statedWidth, statedHeight) > LARGEST_SIDE) {
     throw new Error('The icon is too large.');

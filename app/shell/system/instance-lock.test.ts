@@ -66,7 +66,7 @@ it('only one of several processes that start at the same time gets the single-in
   for (let round = 0; round < 3; round++) {
     const starts = links.map((link) => start(userDataFolder, link));
     const answers = await Promise.all(starts.map(({ readLine }) => readLine()));
-    // Finds the one process that got the lock. All others print `false`.
+    // Finds the process that got the lock. The other processes in this test print `false`.
     const won = answers.findIndex((answer) => answer !== false);
     expect(answers.filter((answer) => answer === false)).toHaveLength(7);
     const { child, readLine } = starts[won] as (typeof starts)[number];

@@ -14,7 +14,10 @@ export interface InstanceLock {
    * holds the lock, sends it the command line of this process.
    */
   acquire(userDataFolder: string): Promise<boolean>;
-  /** Announces that this process is about to end. New processes then wait for the lock instead of giving up. */
+  /**
+   * Announces that this process is about to exit, so that new processes wait for its lock instead of exiting
+   * themselves.
+   */
   markAsEnding(): void;
 }
 
@@ -101,7 +104,10 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
   };
 }
 
-/** The modification time of the socket file shows when the running application was started. */
+/**
+ * Returns whether the running application was started before the latest build. It started when its socket file was
+ * created.
+ */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);
   return builtAt > (readFileStatusSync(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);

@@ -26,7 +26,7 @@ export async function getKeyFromKeyring({
   const keyring = await import('@napi-rs/keyring');
   const openEntry = () => {
     try {
-      // This constructor blocks the main thread if it has to start the system's key store.
+      // Create this entry only when needed: its constructor blocks the main thread while the system's key store starts.
       return new keyring.AsyncEntry(SERVICE, ACCOUNT, OPTIONS);
     } catch {
       return null;
@@ -43,7 +43,8 @@ export async function getKeyFromKeyring({
   }
   const entry = openEntry();
   if (!entry) return null;
-  // The search can fail because the key store is locked. `getPassword` may then ask the user to unlock it.
+  // If the search failed because the key store is locked, only `getPassword` can ask the user to unlock it. So rethrow
+  // the error if we may not ask.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

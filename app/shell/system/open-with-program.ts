@@ -39,7 +39,7 @@ export function openWithProgram(
     child.once('exit', (code) => {
       clearTimeout(timer);
       if (hasResolved && code && Date.now() - startedAt < LATEST_FAILURE_MS) onFailureAfterStart();
-      // This has no effect if the promise has already been resolved after the time limit.
+      // If the time limit has already resolved the promise, this call does nothing.
       if (code === 0) resolve();
       else
         reject(

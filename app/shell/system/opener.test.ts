@@ -77,7 +77,7 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);
     await chmod(slow, 0o755);
     vi.stubEnv('BROWSER', slow);
-    // Hides the browsers that are installed on this computer.
+    // Points the search for installed browsers to a folder that contains none.
     vi.stubEnv('XDG_DATA_DIRS', join(folder, 'home'));
     browse.mockClear();
     const url = 'https://example.com/';

@@ -18,7 +18,8 @@ let programs: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
-  // Creates the program inside the project, because it imports packages from `node_modules`.
+  // The program must be inside the project, because it imports packages from `node_modules`. So it is written to
+  // `dist`.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'secrets-'));
   await build({

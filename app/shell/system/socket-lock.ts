@@ -109,7 +109,8 @@ async function enterGate(folder: string): Promise<Server | null> {
       .sort((a, b) => a - b);
   const getPath = (number: number) => join(folder, String(number));
 
-  // Creates the socket under a temporary name, so that its numbered file accepts connections as soon as it exists.
+  // Creates the socket under a temporary name and links it to its final name later, so that the final file accepts
+  // connections as soon as it exists.
   const ownSocket = join(folder, `new-${randomUUID().slice(0, 8)}`);
   const gate = await listen(ownSocket, (socket) => socket.destroy());
   let hasGate = false;
@@ -125,7 +126,8 @@ async function enterGate(folder: string): Promise<Server | null> {
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
-      // Another process may have created a socket with a higher number in the meantime. This process then tries again.
+      // Lists the sockets again: if another process has created one with a higher number in the meantime, this process
+      // must start over.
       const numbers = listNumbers();
       if (numbers.at(-1) === ownNumber) {
         for (const earlierNumber of numbers.slice(0, -1)) {

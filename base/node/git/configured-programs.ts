@@ -100,7 +100,8 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
-    // Also reports the include setting itself, because a pull could add programs to the included file later.
+    // Also reports the setting that includes a file from the project, because a later `git pull` could add programs to
+    // that file.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
@@ -120,8 +121,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // Lists only the object modes first, because listing all paths of a large repository is slow.
-  // If git is too old for `--format`, assumes that there are submodules, and reads the complete list.
+  // Checks first whether there are any submodules, by listing only the object modes: listing all paths of a large
+  // repository is slow. If git is too old for that, reads the complete list.
   const objectModes = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!objectModes.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));

@@ -175,7 +175,7 @@ export async function describeFilesExcludedFromCommits(folder: string): Promise<
   const fields = splitAtNul(
     await runGit(gitArguments, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
-  // Vostrel adds its own rules to the file `info/exclude`.
+  // Returns whether a path is ignored because of a rule that Vostrel added to `info/exclude`.
   const isExcludedByVostrel = (pathIndex: number) =>
     fields[pathIndex - 3]?.endsWith('info/exclude');
   return describeLeftOut(

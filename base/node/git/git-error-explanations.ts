@@ -15,8 +15,8 @@ const KNOWN_ERRORS: [
   explain: (found: string, checkout: string) => string | Promise<string>,
 ][] = [
   [
-    // Matches the first message about a missing program, which comes from a shell or from git. Later messages aren't
-    // examined, because a hook may print thousands of them.
+    // Matches output that reports a missing program. Only the first such message from a shell or git counts, because a
+    // hook may print thousands.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
       `Git needs “${program}” for some files of this project, but can't find this program. Install it, then try again.`,

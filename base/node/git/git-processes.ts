@@ -62,7 +62,7 @@ function findGitFolderOfProcess(
   workingDirectory: string | undefined,
 ): string | undefined {
   if (!workingDirectory) return undefined;
-  // Finds `--git-dir` only if it is the first option and has an absolute path.
+  // Recognizes `--git-dir` only as the first option and with an absolute path.
   const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
   // With these options and subcommands, git may use another repository than that of the working directory.
   const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
@@ -107,8 +107,7 @@ export function parseGitProcesses(text: string): GitProcess[] {
 /** Lists all git processes on this computer, including those of other users. Leaves out those that lock no files. */
 export async function listGitProcesses(): Promise<GitProcess[]> {
   if (process.platform === 'linux') {
-    // Linux counts the start times of processes from the boot time. Keeps the earliest boot time, because later results
-    // may be wrong.
+    // Keeps the earliest boot time, because the calculated time may shift later, for example when the clock is changed.
     bootedAt = Math.min(bootedAt, calculateBootTime());
     return readdirSync('/proc')
       .filter((name) => /^\d+$/.test(name))

@@ -85,8 +85,8 @@ async function readCheckoutTime(folder: string, commit: string): Promise<string 
 }
 
 /**
- * Returns whether a submodule is at an old commit only because the project's branch has moved on. Returns false if the
- * user has checked out the old commit since then.
+ * Returns whether a submodule is at an old commit only because the project now expects a newer one. Returns false if
+ * the user has checked out the old commit deliberately.
  */
 async function isOutdated(root: string, name: string, expectedCommit: string): Promise<boolean> {
   const folder = join(root, name);
@@ -112,8 +112,8 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await runGitAndSplitOutputAtNul(list, root, { gitPath });
   let hasMoved = false;
-  // Git prints two fields for each change: modes and commits, and then the path. Submodules have the mode 160000, and
-  // the first commit is the one that the project expects.
+  // Git prints two fields for each change: first the modes and commits, then the path. In a submodule (mode 160000),
+  // the first of the commits is the one that the project expects.
   for (let index = 0; index < fields.length; index += 2) {
     const [description = '', name = ''] = fields.slice(index, index + 2);
     const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];

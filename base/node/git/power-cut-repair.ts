@@ -205,8 +205,8 @@ async function withContentComparison<Result>(
   const firstUncertainWrite = Math.min(indexWrittenAt, startedAt) - MAX_WRITE_DELAY_MS;
   const temporaryTime = Math.max(lastCheckedStart, firstUncertainWrite);
   if (temporaryTime >= indexWrittenAt) return check();
-  // Git trusts a file's size and times only if the file is older than the index, so it now reads all files that were
-  // written after `temporaryTime`.
+  // Sets the index's time back to `temporaryTime`. Git then reads all files that were written later, because it trusts
+  // size and times only of files older than the index.
   await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
     return await check();
@@ -259,7 +259,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const { damaged, sameSize } = await runWithoutBlockingEventLoop(
     findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
   );
-  // After a power cut, a file can have the right size, but contain zeros instead of its content.
+  // Checks the files of the right size too: after a power cut, they may contain zeros instead of their content.
   for (const [name, size] of sameSize) {
     if (await hasBlockOfZeros(join(folder, name), size)) damaged.push(name);
   }
@@ -269,7 +269,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const checkout = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
   const stdin = damaged.map((name) => `${name}\0`).join('');
   const { code } = await runGitCommand(checkout, folder, { stdin });
-  // Waits until the restored files are on the disk, in case the power fails again.
+  // Flushes the restored files to the disk, so that another power failure can't destroy them.
   await flushNewFolderToDisk(folder);
   return code === 0 ? damaged.length : null;
 }

@@ -12,9 +12,7 @@ interface Hold {
   isOver: boolean;
 }
 
-/**
- * The locks that the current asynchronous operation has acquired, including those that were released in the meantime.
- */
+/** The locks that the current asynchronous operation has acquired. Released locks stay in the list, marked as such. */
 const currentLocks = new AsyncLocalStorage<readonly Hold[]>();
 
 /**
@@ -36,8 +34,8 @@ export async function withProjectGitLock<Result>(
     );
   }
 
-  // Work that the operation has started but not awaited still sees this lock later. `isOver` allows such work to
-  // acquire the lock again.
+  // Unawaited work inherits this lock even after its release. `isOver` tells such work that it must acquire the lock
+  // itself.
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {

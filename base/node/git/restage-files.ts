@@ -95,12 +95,12 @@ async function wasReset(gitFolder: string, notePath: string): Promise<boolean> {
 }
 
 /**
- * Matches git commands that create commits. If one is still running, its commit would include the files that are staged
- * now.
+ * Matches git commands that create commits. No files may be staged while one is running, because its commit would
+ * include them.
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-/** Stages the files again that a note lists, except for those that were committed in the meantime. */
+/** Stages the files that are listed in a note again, except for those that were committed in the meantime. */
 async function stageUncommittedFiles(gitFolder: string, notePath: string): Promise<void> {
   const { head, entries } = JSON.parse(await readFile(notePath, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];

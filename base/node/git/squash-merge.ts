@@ -25,13 +25,13 @@ export const getRepositoryForMerge = async (
 });
 
 export interface MergedCommits {
-  /** The parent of the new commit. */
+  /** The commit on which the squash merge is created, and which becomes its only parent. */
   base: string;
   /** The commit whose changes are merged into the base. */
   head: string;
   /**
-   * The last commit of `head` that an earlier squash merge has already added to `base`. Changes up to this commit
-   * aren't merged again, because `base` may have reverted them since then.
+   * The last commit of `head` whose changes an earlier squash merge has brought into `base`. They aren't merged again,
+   * because `base` may have reverted them since.
    */
   lastSquashMergedCommit?: string | null;
 }
@@ -97,10 +97,7 @@ const runGitIn = (
     timeoutMs: MERGE_TIMEOUT_MS,
   });
 
-/**
- * Returns whether the last squash-merged commit is newer than the last common commit of both branches. If it is older,
- * the branches have been merged normally since then.
- */
+/** Returns whether the branches were last combined by a squash merge, and not by a normal merge. */
 export async function wasLatestMergeSquashed(
   repository: RepositoryForMerge,
   { base, head, lastSquashMergedCommit }: MergedCommits,
@@ -123,7 +120,10 @@ export async function wasLatestMergeSquashed(
   return newerCommonCommit === '';
 }
 
-/** Returns a merge base that includes the commits of the last squash merge, so that git doesn't merge them again. */
+/**
+ * Returns a commit that replaces `base` in the merge. Its history includes the last squash-merged commit, so that git
+ * doesn't merge the same changes again.
+ */
 async function createBaseWithSquashMergedCommits(
   repository: RepositoryForMerge,
   merge: MergedCommits,

@@ -35,7 +35,8 @@ export async function removeStaleLock(lockPath: string): Promise<boolean> {
   if (createdAt === undefined) return true;
   const holders = await findPossibleLockHolders(lockPath).catch(() => null);
   const isStale = !isRecent(lockPath) && holders?.length === 0;
-  // Compares the times, because git may have released this lock in the meantime and created another one.
+  // Compares the lock's creation times, because git may have released the stale lock in the meantime and created a new
+  // one.
   if (isStale && readLockTime(lockPath) === createdAt) rmSync(lockPath, { force: true });
   return readLockTime(lockPath) === undefined;
 }

@@ -37,8 +37,8 @@ export async function canDeleteSubmoduleWithoutLosingWork(
 ): Promise<boolean> {
   const folder = join(checkoutRoot, submodulePath);
   const link = await lstat(join(folder, '.git')).catch(() => null);
-  // If `.git` is a folder, it contains the submodule's commits, which would be lost. Submodules inside this one aren't
-  // checked, so they must stay too.
+  // Keeps the submodule if its `.git` is a folder, because deleting it would lose commits. Also keeps it if it contains
+  // further submodules, which aren't checked.
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
   const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], checkoutRoot);
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
@@ -73,8 +73,8 @@ export async function findSubmoduleThatWouldLoseWork(
 }
 
 /**
- * Finds a new staged file that would be lost because the new commit contains a file with the same name as the staged
- * file's folder.
+ * Finds a new staged file, such as `docs/a.txt`, that would be lost because the new commit contains a file named
+ * `docs`.
  */
 async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
@@ -122,7 +122,8 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const added = new Set(await listChanged(root, [baseCommit, commit], 'A'));
   let endangeredPath = await findSubmoduleThatWouldLoseWork(root, baseCommit, commit);
   endangeredPath ??= await findEndangeredStagedFile(root, added);
-  // Otherwise, git can protect ignored files itself, with the option `--no-overwrite-ignore`.
+  // Only a real merge needs this check; for a fast-forward, `--no-overwrite-ignore` makes git protect ignored files
+  // itself.
   const bothHaveNewCommits = baseCommit !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);
   if (!endangeredPath) return;

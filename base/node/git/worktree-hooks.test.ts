@@ -55,8 +55,8 @@ it.each([
     const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'];
     expect(await runGit(ask, chat)).toBe(folder);
 
-    // Checks that the hook also runs for an agent's own git command, but not in another repository that the agent
-    // creates.
+    // Checks that the project's git hook also runs for an agent's own git commands in the project, but not in other
+    // repositories that it creates.
     const env = withGitSettings(process.env, await getHookPathSettings(chat, 'git'));
     const other = join(chat, 'other');
     await runGit(['init', '-q', other], chat);

@@ -48,10 +48,10 @@ async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<Monor
     : packages;
 }
 
-/** The changes to the package.json in a monorepo's top folder that are necessary to publish one of its packages. */
+/** The changes that a monorepo's root package.json needs before one of its packages can be published. */
 interface RootAdvice {
   scripts: Record<string, string>;
-  /** The folder of the frontend package, if the published server also has to serve its pages. */
+  /** The folder of the frontend package, if the published backend must also serve the frontend's pages. */
   pages?: string;
 }
 

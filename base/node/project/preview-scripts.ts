@@ -48,7 +48,8 @@ export function isScriptOnlyForPreviews(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that uses the variable PORT can also start the published app.
+  // A script that uses the variable PORT isn't only for previews, because a host can start the published app with it
+  // too.
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;

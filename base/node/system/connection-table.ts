@@ -65,13 +65,14 @@ export function createSearchForConnectionOwner(
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);
-  // The row of the other end begins with its own address. IPv4 addresses may also be listed in their IPv6 form.
+  // In the system's connection table, the row of the connection's other end begins with its own address. IPv4 addresses
+  // may also be listed in their IPv6 form.
   const possibleColumns = ['', IPV4_PREFIX].map(
     (prefix) => ` ${prefix}${remoteEntry} ${prefix}${localEntry} `,
   );
   return (table) => {
     const position = Math.max(...possibleColumns.map((text) => table.indexOf(text)));
-    // This part of the table doesn't contain the other end.
+    // This part of the connection table has no row for the program at the other end of the connection.
     if (position < 0) return 'away';
     const [rowFromAddresses = ''] = table.slice(position + 1).split('\n', 1);
     const columns = rowFromAddresses.split(/\s+/);

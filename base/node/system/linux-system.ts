@@ -32,7 +32,7 @@ export function parseSocketTable(table: string, port?: number): Socket[] {
     });
 }
 
-/** A process that has a socket open, with the path of the socket's file descriptor. */
+/** A process that has a socket open, with the path of the descriptor, such as `/proc/12/fd/3`. */
 interface Holder {
   pid: number;
   file: string;

@@ -22,7 +22,7 @@ export interface PreviewProcessIdentity {
 /** The functions that previews use to find and end processes. Each operating system has its own implementation. */
 export interface PreviewProcessManager {
   previewListeners(port?: number): Promise<PreviewListener[]>;
-  /** Returns null if the process has ended or can't be inspected. */
+  /** Returns information that identifies a process, or null if it has ended or can't be inspected. */
   previewProcess(pid: number): Promise<PreviewProcessIdentity | null>;
   /** Returns whether all listeners belong to the process `leader`, its process group or its descendants. */
   ownsListeners(leader: number, listeners: readonly PreviewListener[]): Promise<boolean>;

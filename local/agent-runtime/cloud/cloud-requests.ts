@@ -35,10 +35,7 @@ export interface CloudRequest {
 
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
 const CREDENTIAL_WAIT_MS = 15_000;
-/**
- * How long a failed read request is repeated, so that a short outage of the cloud service doesn't end a turn. A request
- * that itself took longer than this isn't repeated.
- */
+/** How long to keep retrying a failed read request, so that a short outage of the cloud service doesn't end a turn. */
 const READ_AGAIN_MS = 5_000;
 
 /** Returns whether the same request may succeed a moment later. */

@@ -208,7 +208,7 @@ export class CloudSession {
   #handleRefusedToken(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
-      // Connects again at once, because the token was renewed during this attempt.
+      // The token was renewed during this attempt, which used the old one. Connects again at once with the new token.
       this.#connect();
       return;
     }

@@ -42,7 +42,7 @@ it('an expired ChatGPT token is renewed only once, even if several turns need it
   expect(await store.read('ann')).toEqual(one);
   expect(await signIns.current('ann')).toEqual(one);
   expect(concealed).toEqual(expect.arrayContaining([one.access, one.refresh]));
-  // If ChatGPT rejects a token before it has expired, the sign-in must get a new one.
+  // ChatGPT can reject a token before it expires. In that case, a new token must be requested.
   expect((await signIns.current('ann', one.access)).access).not.toBe(one.access);
 });
 

@@ -18,7 +18,7 @@ function windowIn(provider: ProviderName, answer: Fields): number {
   const lengths = Array.isArray(endpoints)
     ? endpoints.map((endpoint: Fields) => Number(endpoint.context_length)).filter((n) => n > 0)
     : [];
-  // OpenRouter may forward a request to any of these providers, so it must fit the smallest context window.
+  // OpenRouter may forward a request to any provider of the model, so the smallest of their context windows applies.
   return Math.min(...lengths);
 }
 

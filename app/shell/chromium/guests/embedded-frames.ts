@@ -8,8 +8,7 @@ export class EmbeddedFrames {
   private readonly parents = new Map<string, ProtocolSession>();
 
   /**
-   * `prepare` is called for each new frame. The frame's document starts to load only after the returned promise has
-   * settled.
+   * Calls `prepare` for each new frame, and delays the loading of its document until the returned promise has settled.
    */
   constructor(
     private readonly page: ProtocolSession,
@@ -31,7 +30,8 @@ export class EmbeddedFrames {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // If workers weren't in this list, they would stay paused forever.
+      // Also attaches to workers. Otherwise, they would stay paused forever, because the browser pauses every new
+      // target.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };
@@ -48,7 +48,7 @@ export class EmbeddedFrames {
   }
 
   private async welcome(session: ProtocolSession): Promise<void> {
-    // Resumes the frame even if one of these steps has failed, because the browser has paused it.
+    // The browser pauses each new frame, so resume it even if one of these steps has failed.
     await Promise.allSettled([this.follow(session), this.prepare(session)]);
     resume(session);
   }

@@ -9,7 +9,7 @@ export class FileChoosers {
 
   answer(page: ProtocolSession): void {
     page.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
-      // Ignores the request while a file dialog is open, because there can be only one at a time.
+      // Ignores a page's request to choose files while a file dialog is open, because there can be only one.
       if (this.isAsking || backendNodeId === undefined) return;
       this.isAsking = true;
       try {

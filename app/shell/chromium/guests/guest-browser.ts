@@ -37,15 +37,17 @@ const OFFLINE_SWITCHES = [
 ];
 
 /**
- * Selects a software renderer on Linux computers without a graphics card, where pages then appear some milliseconds
- * sooner.
+ * Uses a software renderer on Linux computers without a graphics card. This displays pages a few milliseconds sooner.
  */
 const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 const REFUSED_WINDOW_TIMEOUT_MS = 10_000;
 
-/** Dismisses the dialogs of an invisible window, because they would block the page that opened the window. */
+/**
+ * Dismisses the dialogs of an invisible window. Nobody could answer them, and they would block the page that opened the
+ * window.
+ */
 function dismissDialogs(target: ProtocolSession): void {
   target.on('Page.javascriptDialogOpening', () => {
     target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
@@ -107,7 +109,8 @@ export class GuestBrowser {
         // twice in a row.
         createBrowserSwitchToDisableFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
-        // Disabled, because the main process receives no events from pages that the browser restores from this cache.
+        // Disables the back/forward cache, because the main process receives no events from pages that are restored
+        // from it.
         '--disable-back-forward-cache',
         ...GRAPHICS_SWITCHES,
         ...(hasNetwork ? [] : OFFLINE_SWITCHES),

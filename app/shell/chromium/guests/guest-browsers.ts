@@ -46,7 +46,7 @@ export class GuestBrowsers {
 
   constructor(private readonly options: GuestBrowsersOptions) {}
 
-  /** Returns the session's browser, which keeps running at least until it is released. */
+  /** Returns a lease of the session's browser. The browser keeps running while any lease is held. */
   async acquire(session: GuestSession): Promise<BrowserLease> {
     const key = getBrowserKey(session);
     const entry = this.entries.get(key) ?? this.begin(key, session.hasNetwork);

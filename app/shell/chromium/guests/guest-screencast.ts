@@ -15,7 +15,7 @@ const MOTION_MS = 300;
 
 type Format = 'jpeg' | 'png';
 
-/** The live picture of a page. It is lossless, except during animations for which that would be too slow. */
+/** The live picture of a page. It is lossless, except during animations, which need a faster format. */
 export class GuestScreencast {
   private format: Format | null = null;
   private newest: string | null = null;

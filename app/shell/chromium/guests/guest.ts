@@ -150,7 +150,7 @@ export class ChromiumGuest
   private isClosing = false;
   /** Settles when the browser has processed the answer to the last dialog, so that the page can open another one. */
   private answering: Promise<unknown> = Promise.resolve();
-  /** The addresses of popups that the page has opened, but that haven't sent a request yet. */
+  /** The addresses of popups that the page has opened, but for which the browser hasn't sent a request yet. */
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
@@ -199,7 +199,9 @@ export class ChromiumGuest
     this.target?.send('Page.stopLoading').catch(() => {});
   }
 
-  /** Only logs a warning: the developer tools would open in the guest page's browser, where they are invisible. */
+  /**
+   * Logs a warning instead of opening the developer tools, which would appear in the guest page's invisible browser.
+   */
   override openDeveloperTools(): void {
     console.warn('[shell] A guest page has no developer tools.');
   }
@@ -237,7 +239,7 @@ export class ChromiumGuest
     const isResponsive = isResponding(target);
     let isSettled = await close();
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
-    // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
+    // The time limit doesn't apply while the user is being asked whether to leave the page.
     if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
     this.isClosing = false;
@@ -282,7 +284,7 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // A page that is loading another document doesn't respond, even if it isn't stuck.
+    // Doesn't check a page that is loading another document, because it can't respond even if it isn't stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -390,9 +392,8 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a screenshot of the page. If the page emulates another device's screen, its size is restored afterwards,
-   * because the browser enlarges such a page for a screenshot, and may not shrink it again. Clicks would then miss
-   * their targets.
+   * Takes a screenshot of the page. For this, the browser enlarges a page that emulates another device, and may not
+   * shrink it again. So this restores the size, because clicks would otherwise miss their targets.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -428,7 +429,7 @@ export class ChromiumGuest
     const { scale } = this.pane;
     const data = {
       items: [],
-      // Uses a placeholder until the drop, because the paths of the dragged files aren't known earlier.
+      // The paths of dragged files are known only at the drop. Until then, any existing file serves as a placeholder.
       files: type === 'drop' ? files : [process.execPath],
       dragOperationsMask: 1,
     };
@@ -630,7 +631,7 @@ export class ChromiumGuest
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
       this.popups.delete(BLANK);
-      // Ignores windows with a toolbar, because only windows without one are popups.
+      // Handles only popups, and ignores other new windows, which have a toolbar.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
       if (!url || url === BLANK) {
@@ -723,7 +724,7 @@ export class ChromiumGuest
     const { target, pane, emulation } = this;
     if (!target) return;
     const { width, height, drawingScale } = emulation ?? { ...pane, drawingScale: 1 };
-    // Draws the page in the screen's resolution, because its picture would be blurred otherwise.
+    // Draws the page at the screen's resolution, so that its picture isn't blurred.
     const scale = drawingScale * pane.scale;
     await Promise.all([
       target.send('Emulation.setVisibleSize', {
@@ -774,8 +775,8 @@ export class ChromiumGuest
     const history = await this.askHistory();
     if (!history) return;
     const { currentIndex: index, entries } = history;
-    // Skips the blank page that each guest page shows first, because the user can't go back to it. If the computer is
-    // busy, the history may contain it twice.
+    // Finds the first real entry. Each guest page begins with a blank page, which may occur twice and to which the user
+    // can't go back.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }
