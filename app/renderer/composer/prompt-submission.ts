@@ -13,7 +13,7 @@ export interface PromptSubmissionInputs {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** Replaces the draft with `rest`, which no longer contains the prompts that are being sent. */
+  /** Replaces the draft with `rest`, the text that remains after removing the prompts being sent. */
   leaveInDraft(rest: string): void;
   /** Returns the composer's status for a draft with this text. */
   getStatus(text: string): ComposerStatus;
@@ -26,7 +26,10 @@ export interface PromptSubmissionInputs {
 export interface PromptSubmitter {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
-  /** Sends these texts as separate prompts, if the draft begins with them. */
+  /**
+   * Removes these texts from the beginning of the draft and sends each as a prompt of its own. Does nothing if the
+   * draft begins differently.
+   */
   submitSoon(texts: string[]): void;
   /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
@@ -69,7 +72,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     pendingCount += prompts.length;
     composer.onBusyChange(true);
     for (const { text } of prompts) composer.onStart(text);
-    // Must run before `deliver`, which may create a chat and move the draft to it.
+    // Leave the unsent remainder in the draft before calling `deliver`, which may move the draft to a new chat.
     composer.leaveInDraft(rest);
     for (const prompt of prompts) void deliver(prompt);
   }
@@ -104,7 +107,8 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.getStatus(text);
-      // If the previous prompt is refused, its attachments return to the composer and must not be mixed with new ones.
+      // Waits for the previous prompt, because its attachments return to the composer if it is refused. They must not
+      // be mixed with the new ones.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

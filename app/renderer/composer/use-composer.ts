@@ -92,7 +92,7 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // `leave` also works if the user has opened another chat in the meantime.
+      // Use `leave` to write the draft, because the user may have opened another chat in the meantime.
       if (message) leave(mergeQueuedMessageIntoDraft(read(), before, message));
     };
 
@@ -108,8 +108,8 @@ export function useComposer(props: ChatInputProps) {
       focusSoon,
       send: () => submission.submit(),
       /**
-       * Inserts the text and submits the prompts that the user typed while the chat was loading. If the chat already
-       * had a draft, submits nothing.
+       * Takes over what the user typed while the chat was loading: submits the finished prompts, and inserts the
+       * remaining text. If the chat already had a draft, submits nothing.
        */
       take(earlyText: TypeAheadText) {
         const draft = read();
@@ -226,7 +226,7 @@ export function useComposer(props: ChatInputProps) {
       if (target instanceof Element && target.closest(SURFACE)) return;
       listener.abort();
       const isReturning = isFocusBeingRestored();
-      // Focuses the field immediately, so that no key press reaches another element behind the dialog.
+      // After the dialog has closed, focuses the field immediately, so that no key press reaches another element.
       if (isReturning && !document.querySelector(OPEN_SURFACE)) field.current?.focus();
       decide(isReturning);
     };

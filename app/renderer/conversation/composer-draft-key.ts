@@ -14,7 +14,10 @@ export interface ComposerChat {
 export interface DraftStorageKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
-  /** Use this instead of `key` after an `await`, because the key changes when a new chat is created. */
+  /**
+   * Returns the chat's current key. After an `await`, use this instead of `key`, because the key changes when a new
+   * chat is created.
+   */
   latest(): string;
 }
 
@@ -38,7 +41,8 @@ export function useDraftStorageKey(
   return useMemo(
     () => ({
       key,
-      // While a new chat is being created, its scope key also contains the ID of its first prompt.
+      // While a new chat is being created, its key also contains the ID of its first prompt, which must be removed
+      // here.
       latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],

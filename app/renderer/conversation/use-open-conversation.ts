@@ -17,7 +17,7 @@ export function useOpenConversationTracker(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {
-  // The page sets this ref and `locallyCreatedConversationIdRef` when it creates a conversation, before its URL
+  // The ID of the page's conversation. Set on creation, together with `locallyCreatedConversationIdRef`, before the URL
   // contains the ID.
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);

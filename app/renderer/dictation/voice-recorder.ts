@@ -75,8 +75,8 @@ function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null
     signal.addEventListener('abort', () => resolve(null));
     recorder.addEventListener('error', reject, { signal });
     recorder.addEventListener('stop', finish, { signal });
-    // Uses what was recorded if the recorder has stopped automatically, for example because the microphone was
-    // unplugged.
+    // If the recorder has already stopped by itself, for example because the microphone was unplugged, finish with the
+    // recording so far.
     if (recorder.state === 'inactive') finish();
     else recorder.stop();
   });

@@ -50,7 +50,7 @@ afterEach(() => {
 
 /** Returns how often the sidebar and the chat are rendered because of a change. */
 async function countRendersFor(change: () => void) {
-  // Flushes pending updates, so that only renders caused by `change` are counted.
+  // Finishes pending updates first, so that only the renders caused by `change` are counted.
   await act(async () => {});
   const before = { ...renders };
   act(change);

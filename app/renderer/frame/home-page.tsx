@@ -26,7 +26,7 @@ interface HomePageProps {
   focusRequest: number;
   /** Text that the user typed before the chat was opened. The chat's page inserts it into its message field. */
   typeAheadText: RefObject<TypeAheadText | null>;
-  /** Only set if the projects could not be loaded. */
+  /** Loads the projects again. Null unless loading them has failed. */
   retryProjects: (() => void) | null;
 }
 

@@ -158,7 +158,7 @@ it('saves text that was typed for a chat if the user leaves before the chat page
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
 
-  // The text must also be stored when the component is unmounted.
+  // Unmounting the component must also store the text that the user has typed.
   await act(async () => rerender(page('two')));
   write('And another one');
   unmount();
@@ -334,7 +334,8 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
     await act(async () => rerender(page(`goes on: ${goesOn}`, true)));
     await act(async () => rerender(page(`goes on: ${goesOn}`, false)));
     const field = screen.getByRole('textbox', { name: 'Message' });
-    // The message field must have the focus before the next frame, because the user may press a key earlier.
+    // The message field must get the focus immediately. If it only got it in the next frame, a key that the user
+    // presses before then would be lost.
     expect(document.activeElement).toBe(field);
     if (goesOn) options.focus();
     await act(() => new Promise((resolve) => requestAnimationFrame(resolve)));

@@ -151,7 +151,8 @@ export function ChatPageTransition({
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // React events also bubble out of portals, so `event.target` may be in a dialog, which must keep the focus.
+          // Ignores events that bubble from a portal, such as a dialog, because taking the focus from there would
+          // disturb the user.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
           typeAheadField.current?.focus();

@@ -36,7 +36,7 @@ export function useCurrentChatState({ selection, conversation }: Workspace) {
     }, [latestUserTurnChannel, conversationId]),
     title: getChatTitleProps(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, conversation, latestTurn),
-    /** Passed to the chat page, which reports its latest prompt and whether it is busy. */
+    /** Callbacks with which the chat page reports its latest prompt and whether it is busy. */
     reports: {
       latestUserTurnChannel,
       onBusyChange: useCallback(

@@ -36,7 +36,7 @@ export function useSidebarProps({
   const createProject = useProjectCreation(selectionStore, tabsOwner, actions, invalidateSidebar);
   return {
     ...otherProps,
-    // Callbacks by which the sidebar reports the projects that it has loaded.
+    // Adds the callbacks that the sidebar calls when it has loaded projects.
     ...known.reports,
     activePage: selection.page === 'agents' ? 'agents' : 'home',
     activeConversationId: selection.conversationId,

@@ -21,7 +21,7 @@ export function isLocallyHostedConversation(
   const isThisDevice = deviceId !== null && host.device_id === deviceId;
   const isThisInstance = runtimeId !== null && host.runtime_id === runtimeId;
   const mayRunOnDevice = !access || access.placement === 'device';
-  // This status is only cached while the conversation runs in the cloud or is being moved.
+  // A cached authority status exists only while the conversation runs in the cloud or is being moved.
   const isInCloudOrMoving = runtimeHandoffClient.getCachedAuthorityStatus(conversation.id) !== null;
   return isThisDevice && isThisInstance && mayRunOnDevice && !isInCloudOrMoving;
 }

@@ -48,7 +48,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
 
   const isOnOtherComputer = remoteHostConversationId(conversation) !== null;
   if (isOnOtherComputer) {
-    // Work in a cloud sandbox is lost, because the sandbox is deleted together with the chat.
+    // If the chat runs in the cloud, none of its work is kept, because the sandbox is deleted with the chat.
     const isInCloud = conversation.host_runtime?.location === 'cloud';
     return isMerged || isInCloud ? null : { amount: null, folder, branch: git.branch };
   }

@@ -12,7 +12,7 @@ export interface RuntimeHandoffView {
   cloudRuntimeState: string | null;
   recoveryRequired: boolean;
   safeToClose: boolean;
-  /** Explains why a chat in an older cloud sandbox can't be moved back directly. */
+  /** Explains why a chat in an older type of cloud sandbox can't be moved directly back to this computer. */
   migrationMessage: string | null;
   failureReason: string | null;
   statusMessage: string | null;

@@ -21,8 +21,8 @@ function ChromeButton({ icon, name, hint = name, shortcut, disabled, onClick }: 
         size="icon-sm"
         aria-label={name}
         className="icon-button"
-        // Uses `aria-disabled`, because with `disabled`, the button would lose the keyboard focus when the user returns
-        // to the first page.
+        // Uses `aria-disabled`, because a button with `disabled` would lose the keyboard focus when the user navigates
+        // back to the first page.
         aria-disabled={disabled}
         onClick={disabled ? undefined : onClick}
       >

@@ -23,7 +23,7 @@ export function chooseBannerTitleLayout(
   const { width, title } = banner;
   if (width === 0) return previousLayout;
 
-  /** The banner's width when this title wrapped, or null if it hasn't wrapped yet. */
+  /** The banner's width at which this title last wrapped onto a second line, or null if it hasn't wrapped yet. */
   const wrapWidth = previousLayout.title === title ? previousLayout.wrapWidth : null;
   if (wrapWidth === null) {
     const multiline = banner.titleWraps();

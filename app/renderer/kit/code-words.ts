@@ -51,7 +51,7 @@ export function getTokensBetween(
   let start = from;
   let tokenIndex = findFirstTokenAfter(tokens, from);
   while (start < to) {
-    // After the last token, the rest of the range is plain text.
+    // If no tokens are left, treat the rest of the range as plain text.
     const end = Math.min(tokens.ends[tokenIndex] ?? to, to);
     const kind = tokenKinds[tokens.kinds[tokenIndex] ?? 0] ?? 'plain';
     tokensInRange.push({ start, text: code.slice(start, end), kind });

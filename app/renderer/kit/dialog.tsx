@@ -36,7 +36,7 @@ export function Dialog({
   useEffect(() => {
     setDrawn(isOpen);
     if (!isOpen || isDrawn) return;
-    // If the user presses a key before the dialog is rendered, renders it immediately, so that it receives the key.
+    // Render the dialog synchronously on a key press, so that it receives the key.
     const renderNow = () => flushSync(() => setDrawn(true));
     window.addEventListener('keydown', renderNow, true);
     return () => window.removeEventListener('keydown', renderNow, true);

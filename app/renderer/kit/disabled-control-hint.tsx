@@ -16,8 +16,8 @@ export type DisabledControlHintProps = {
 };
 
 /**
- * Explains why a control is disabled. A disabled control can't receive the focus and pointer events, so its wrapper
- * does.
+ * Explains why a control is disabled. The wrapper receives focus and pointer events, because the disabled control
+ * can't.
  */
 export function DisabledControlHint({
   reason,

@@ -10,7 +10,8 @@ export type DotMatrixSpinnerProps = {
 /** An animated symbol that shows that something is in progress. */
 export function DotMatrixSpinner({ size = 14, color, variant = 'drive' }: DotMatrixSpinnerProps) {
   const { shape, delaysMs } = dotMatrixTimings[variant] ?? dotMatrixTimings.drive;
-  // At the default size of 14, a cell is 4 px wide, and the gap between two cells is 1.5 px.
+  // Scales the spinner's cells and the gaps between them with its size. At the default size of 14 px, a cell is 4 px
+  // wide and a gap 1.5 px.
   const style = {
     color,
     '--dot-spinner-cell': `${((size * 4) / 14).toFixed(2)}px`,
@@ -29,7 +30,7 @@ export function DotMatrixSpinner({ size = 14, color, variant = 'drive' }: DotMat
           // biome-ignore lint/suspicious/noArrayIndexKey: cells have no ID, only their position in the grid
           key={cell}
           className="dot-spinner__dot"
-          // Dots without a delay never light up.
+          // A dot without a delay isn't part of the animation, so it stays dark.
           data-parked={delay === null || undefined}
         />
       ))}

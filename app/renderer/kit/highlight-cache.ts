@@ -47,7 +47,10 @@ function endWorker(reason: string): void {
   worker = null;
 }
 
-/** Gives up on a text that takes too long to highlight, and sends the next texts to a new worker. */
+/**
+ * Gives up on a text that takes too long to highlight. Terminates its worker, and sends the following texts to a new
+ * one.
+ */
 function skip({ id, language }: HighlightRequest): void {
   endWorker(`${language} took too long.`);
   settle(id, null);
@@ -95,7 +98,7 @@ export function createHighlightCache(tokenize: typeof tokenizeInWorker) {
     const index = entries.findIndex((entry) => entry.language === language && entry.code === code);
     const entry = entries[index];
     if (!entry) return undefined;
-    // Moves the entry to the end, because the first entries are removed if there are too many.
+    // Remove the entry here and add it again at the end, because the first entries are evicted.
     entries.splice(index, 1);
     entries.push(entry);
     return entry.words;

@@ -110,7 +110,7 @@ export function tokenizeCode(code: string, language: string): CodeTokens | null 
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
-        // Consecutive texts of the same kind become one token.
+        // Merge adjacent text of the same kind into one token.
         if (kinds.at(-1) === outerKind) ends.pop();
         else kinds.push(outerKind);
         ends.push(end);

@@ -34,8 +34,8 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
       ref={layer}
       hidden
       onEscapeKeyDown={(event) => {
-        // The elements inside the modal receive the key only after this call. So this only stores the event, and
-        // `onKeyDown` handles it after them.
+        // This listener is called before the elements inside the modal receive the key. It only stores the event, and
+        // `onKeyDown` handles it later if no element has used it.
         escapeForModal.current = event;
       }}
     />

@@ -38,7 +38,7 @@ export function PickerItem({
       )}
       onMouseDown={(event) => {
         onMouseDown?.(event);
-        // Keeps the focus where it is, such as in a search field above the items.
+        // Prevents a click from moving the focus, which may be in a search field above the items.
         if (!event.defaultPrevented && event.button === 0) event.preventDefault();
       }}
       {...attributes}

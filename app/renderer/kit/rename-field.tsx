@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 
 export interface RenameFieldProps {
   name: string;
-  /** The initial text of the field, if it isn't the current name. */
+  /** The initial text of the field. By default, this is the current name. */
   draft?: string;
   /** Describes to screen readers what is being renamed. */
   label: string;

@@ -1,7 +1,8 @@
 const waiting = new Set<() => void>();
 const MAX_WAIT_MS = 2000;
 
-// Sets a timeout, because the browser reports no idle time while it draws no frames, such as in a hidden window.
+// Requests idle time with a timeout, after which the work runs anyway. While the browser draws no frames, such as in a
+// hidden window, it never reports idle time.
 const requestIdleTime = (work: () => void) =>
   globalThis.requestIdleCallback?.(work, { timeout: MAX_WAIT_MS }) ?? setTimeout(work);
 

@@ -29,7 +29,9 @@ function Control({ element, ref }: { element: HTMLElement; ref?: Ref<HTMLElement
   return null;
 }
 
-/** Closes the last opened tooltip, because only one is shown at a time. */
+/**
+ * Closes the tooltip that was opened last. It is called before another one opens, because only one is shown at a time.
+ */
 let closeLast = () => {};
 
 /**

@@ -3,7 +3,7 @@ import { classNames } from './class-names';
 
 export type SliderProps = Omit<InputHTMLAttributes<HTMLInputElement>, 'type' | 'value'> & {
   value: number;
-  /** The highest step. The lowest one is 0. */
+  /** The number of the highest step of the slider. The lowest step is 0. */
   max: number;
   onValueChange: (value: number) => void;
   ref?: Ref<HTMLInputElement>;

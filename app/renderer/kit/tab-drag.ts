@@ -60,8 +60,8 @@ export function startTabDrag(
   const slots = tabs.map((tab) => tab.offsetLeft);
   const startSlot = slots[from] ?? 0;
   const startScroll = viewport.scrollLeft;
-  // Limits scrolling to the original width. A tab that is dragged past the end makes the content wider, so that the row
-  // could scroll forever.
+  // Don't scroll past the row's width before dragging. A tab dragged past the end widens the content, which would allow
+  // endless scrolling.
   const furthestScroll = viewport.scrollWidth - viewport.clientWidth;
   const bounds = viewport.getBoundingClientRect();
   const startX = press.clientX;

@@ -26,7 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Keeps ignoring events until after the `click` event that follows `pointerup`.
+        // Ignores this press until its `click` event, which follows `pointerup`, has been handled.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

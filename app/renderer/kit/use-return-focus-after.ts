@@ -7,7 +7,8 @@ import { createFocusRestorePoint, type FocusRestorePoint, returnFocusTo } from '
  */
 export function useRestorePreviousFocusWhenDone(isInProgress: boolean): void {
   const previousFocus = useRef<FocusRestorePoint | null>(null);
-  // An ordinary effect would run too late, because a new element may already have taken the focus.
+  // Use an insertion effect, because by the time an ordinary effect runs, a new element may already have taken the
+  // focus.
   useInsertionEffect(() => {
     if (isInProgress) previousFocus.current = createFocusRestorePoint(document.activeElement);
   }, [isInProgress]);

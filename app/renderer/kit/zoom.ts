@@ -42,7 +42,10 @@ export interface ZoomAnchor {
   place: { x: number; y: number };
 }
 
-/** Returns the point of the content at the given mouse position, or in the middle of the viewport. */
+/**
+ * Returns the point in the content that must stay in place while zooming: the one under the mouse, or the center of the
+ * viewport.
+ */
 export function getZoomAnchor(
   viewport: HTMLElement,
   point?: Pick<MouseEvent, 'clientX' | 'clientY'>,

@@ -74,7 +74,7 @@ export class PersonasStore {
         ? personasClient.updatePersona(selectedId, form)
         : personasClient.createPersona(form));
       this.storePersona(persona);
-      // Selects the saved persona, unless the user has opened another one in the meantime.
+      // After saving, selects the persona, unless the user has opened another one in the meantime.
       if (this.state.getSnapshot().form === form) this.select(persona.id);
     } catch (error) {
       this.change({ error: getFailureMessage(error, 'Failed to save') });

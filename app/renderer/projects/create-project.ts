@@ -57,7 +57,7 @@ export async function createProject(
       ...(canChooseGitHost && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
-    // Only sets the permission mode of projects without chats. A project that already has chats keeps its mode.
+    // Asks for permission by default only in projects without chats. A project that already has chats keeps its mode.
     if (asksFirst && !project.conversation_count)
       storeProjectPermissionMode(project.id, 'ask_first');
     const isStillThere = openProject(project);

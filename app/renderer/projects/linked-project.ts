@@ -3,7 +3,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
 import { saveOfflineProjectCopy } from '../services/session/offline-read-cache';
 
-/** The projects in the window, and a function that updates one of them. */
+/** The projects that the window shows, and a function that updates one of them after it was linked to a folder. */
 export interface LinkedProjectInputs {
   projects(): readonly Project[];
   onProjectUpdated(project: Project): void;

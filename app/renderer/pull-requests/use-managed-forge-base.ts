@@ -27,7 +27,7 @@ async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
       await apiJson<VostrelGitSettingsResponse>('/forge/custody', { signal }),
     );
   } catch (error) {
-    // If the user has no access to Vostrel Git, links to it aren't recognized.
+    // If the user has no access to Vostrel Git, treats links to it like all other links.
     if (isAuthRejection(error)) return null;
     throw error;
   }

@@ -22,7 +22,7 @@ import './selection-bubble.css';
 
 export interface SelectionBubbleProps {
   messageId: string;
-  /** The element that contains the message. */
+  /** A ref to the element that contains the message. */
   containerRef: RefObject<HTMLElement | null>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;
   onUpdateSelectedTextComment?(id: string, comment: string): boolean;
@@ -120,7 +120,7 @@ function CommentBubble({
 
   useEffect(() => {
     let previouslyFocused: Element | null = null;
-    // Takes the focus after a delay, because adding a quote can also move the focus to another element.
+    // Focuses the comment field after a delay, because adding a quote can also move the focus elsewhere.
     const timer = window.setTimeout(() => {
       previouslyFocused = document.activeElement;
       field.current?.focus({ preventScroll: true });

@@ -51,7 +51,7 @@ export class PanelTabs {
     });
   };
 
-  /** Returns the IDs of the browser pages that need a new tab in the panel. */
+  /** Returns the IDs of the browser pages that don't have a tab in the side panel yet. */
   private findPagesToAdd(
     workspace: BrowserWorkspaceStateSnapshot,
     previousWorkspace: BrowserWorkspaceStateSnapshot | null,

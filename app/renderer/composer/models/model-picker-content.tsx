@@ -18,9 +18,7 @@ export interface ModelPickerChoices {
   onChange(selection: ModelSelection): void;
   /** Called instead of `onChange` if only the effort changes. */
   onEffortChange?(selection: ModelSelection): void;
-  /**
-   * Called with the provider that the user wants to connect. Absent if there are no settings for connecting providers.
-   */
+  /** Called with the provider that the user wants to connect. Not set if the user can't connect providers here. */
   onConnectProvider?(provider: string): void;
   onOpenBilling?(): void;
   isFreePlan?: boolean;

@@ -11,12 +11,10 @@ import type { PickerRow } from './windowed-rows';
 export interface ModelChoice {
   value: ModelSelection;
   availableProviders: ProviderAvailability;
-  /** Whether to mark the selected model in the list. */
+  /** Whether the selected model is in use, so that the list marks it. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
-  /**
-   * Called with the provider that the user wants to connect. Absent if there are no settings for connecting providers.
-   */
+  /** Called with the provider that the user wants to connect. Not set if the user can't connect providers here. */
   onConnect?(provider: string): void;
 }
 

@@ -39,7 +39,7 @@ export function PermissionModeSelector({
           aria-description="Permissions"
           className={`u-prompt__selector-trigger--${value}`}
           disabled={isLocked}
-          // Passes a reason, because a disabled button without a `disabledReason` loses the focus.
+          // Always pass a reason while disabled, because the button only keeps the focus if it has a `disabledReason`.
           disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
           onClick={({ currentTarget }) => {
             setTrigger(currentTarget);

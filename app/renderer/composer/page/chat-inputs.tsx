@@ -7,9 +7,7 @@ import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';
 
-/**
- * Records which functions the sample composers have called. Tests and developers can read this list as `window.handed`.
- */
+/** The calls made by the sample composers, exposed as `window.handed` for tests and developers. */
 const handed: string[] = [];
 Object.assign(window, { handed });
 const note = (kind: string) => (text: string) => void handed.push(`${kind} ${text}`);

@@ -24,15 +24,15 @@ export class DraftStore implements AccountDraft {
     return this.kept.read('draft', scopeKey) ?? '';
   }
 
-  /** Stores a text that the editor already shows, without notifying subscribers. */
+  /** Stores a text without notifying subscribers, because the editor already shows it. */
   storeText(scopeKey: string, text: string): void {
     this.kept.write('draft', scopeKey, text || null);
   }
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores the same text twice in a row, even if the user has edited it in between. Rendering the edited
-    // text first prevents this.
+    // The editor ignores a text equal to the last one it was given, even if the user has since edited it. So render the
+    // edited text first.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);
@@ -78,6 +78,6 @@ export class DraftStore implements AccountDraft {
     this.restoreText(to, text);
   }
 
-  /** Drafts stay stored when the user switches to another account, so there is nothing to clean up. */
+  /** Does nothing, because the drafts are kept when the user switches to another account. */
   retire(): void {}
 }

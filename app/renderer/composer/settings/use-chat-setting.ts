@@ -17,7 +17,7 @@ export interface ChatSettingPage {
 }
 
 interface ChatSettingInputs<Value> extends ChatSettingPage {
-  /** The value in the conversation's record, or the default for new chats. */
+  /** The setting's value in the conversation's record. For a new chat, this is the default. */
   stored: Value;
   isSameValue?(a: Value, b: Value): boolean;
   /** Stores the value as the default for new chats. */
@@ -60,7 +60,7 @@ export function useChatSetting<Value>({
   const shown = useLatest(conversationId);
   const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
 
-  /** Applies a choice. Returns whether it has changed the setting. */
+  /** Saves the chosen value of the setting. Returns whether the setting has changed. */
   const choose = async (value: Value): Promise<boolean> => {
     const { chosen: before = stored } = choice.getSnapshot();
     if (isSameValue(value, before)) return false;
@@ -88,7 +88,7 @@ export function useChatSetting<Value>({
   const applyChoiceOfNewChat = useEffectEvent(({ ofNewChat }: HeldChoice<Value>) => {
     if (ofNewChat !== undefined) void choose(ofNewChat);
   });
-  // Saves a value that the user chose while the conversation was being created.
+  // Once the conversation has been created, save the value that the user chose in the meantime.
   useEffect(() => applyChoiceOfNewChat(held), [held]);
 
   return { value: chosen, isSaving, choose };

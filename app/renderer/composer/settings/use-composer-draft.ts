@@ -55,7 +55,7 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // The previous page stores its last changes when it unmounts, which is after this page has read the draft.
+  // Reads the draft again after mounting, because the previous page stores its last changes only when it unmounts.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

@@ -48,7 +48,8 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     defaultErrorMessage: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // Choosing the current mode again revokes the permissions that the user has granted permanently.
+    // `choose` ignores the current mode, but choosing it again must revoke the permissions that the user has granted
+    // permanently.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

@@ -56,7 +56,7 @@ function ComposerTrayTabs({
           onClick={() => onSelect(tray.id)}
           onKeyDown={({ key, currentTarget }) => {
             if (key !== 'ArrowLeft' && key !== 'ArrowRight') return;
-            // There are at most two trays, so both arrow keys lead to the other one.
+            // There are at most two trays, so the left and right arrow keys both move to the other one.
             const otherTray = trays.find((candidate) => candidate !== tray);
             if (!otherTray) return;
             onSelect(otherTray.id);

@@ -28,7 +28,8 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || existedBeforeChatOpened) return;
     let timer = setTimeout(() => {
-      // The queued prompts stay visible in the same tray, so the tray must not fade out.
+      // If there are still queued prompts, hides the plan immediately. The tray also contains these prompts, so it must
+      // not fade out.
       if (latestHasQueued()) return setExitPhase('hidden');
       setExitPhase('exiting');
       timer = setTimeout(() => setExitPhase('hidden'), EXIT_MS);

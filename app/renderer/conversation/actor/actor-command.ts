@@ -67,7 +67,8 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
     (local.expected_active_command_id ?? null) === (published.expected_active_command_id ?? null) &&
     (local.target_command_id ?? null) === (published.target_command_id ?? null);
   if (!isSameRequest) return false;
-  // The cloud service may replace the content and metadata of a retry with those of the retried command.
+  // When a command is retried, the cloud service may return the content and metadata of the original command. This
+  // isn't a conflict.
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
@@ -83,8 +84,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the ID of the message that answers the command. If the command reports the result of a subagent, returns the
- * ID of the message that started the subagent.
+ * Returns the ID of the message that answers the command or, for a subagent's result, of the message that started the
+ * subagent.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;

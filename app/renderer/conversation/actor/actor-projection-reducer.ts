@@ -86,8 +86,8 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * Removes the known turns if others are missing between them and those of a checkpoint, so that the transcript has no
- * gap. Keeps commands that are still waiting.
+ * If turns are missing between the known history and a checkpoint, removes the older known turns, so that the
+ * transcript has no gap. Keeps commands that are still waiting.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -160,8 +160,8 @@ function applyProjection(
 }
 
 /**
- * Applies the state that this window has requested, and overwrites the local records with it. If these contain a
- * conflict (`degraded`), even an outdated checkpoint is applied.
+ * Applies a state that this window has requested from the service, which replaces the local records of commands.
+ * Ignores an outdated state, unless it is complete and the local records are in conflict (`degraded`).
  */
 function applyCheckpoint(
   state: ConversationActorState,
@@ -244,7 +244,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // The receipt may be older than the current entry, so it can't clear these two flags.
+    // A receipt can set these two flags, but not reset them, because it may be older than the current entry.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

@@ -67,7 +67,7 @@ function compareQueued(a: ActorCommandEntry, b: ActorCommandEntry): number {
   return a.actorSequence - b.actorSequence;
 }
 
-/** Returns the queued prompts that the user sees, with the next one first. */
+/** Returns the queued prompts, next one first. Leaves out prompts that are hidden from the user. */
 export function listQueuedCommands(state: ConversationActorState): ActorCommandEntry[] {
   return [...queuedCommandIds(state)]
     .flatMap((id) => state.commandsById.get(id) ?? [])

@@ -135,7 +135,8 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // Don't replace these default values with `??`, because null must overwrite the current value.
+  // Use default values here instead of `??`, because null must replace the current value, and only undefined may keep
+  // it.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,
@@ -186,7 +187,8 @@ export function mergeActorCommandRecord(
   if (current && !overwrite) {
     const decision = decideMerge(current, record);
     if (decision === 'ignore') return state;
-    // Marks the state as degraded, so that the conversation is loaded again.
+    // The change conflicts with the current state. Marks the state as degraded, so that the conversation is loaded
+    // again.
     if (decision !== 'merge') return withChanges(state, { degraded: decision.conflict });
   }
   const entry = mergeIntoEntry(

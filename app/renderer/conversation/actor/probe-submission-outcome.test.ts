@@ -13,8 +13,8 @@ afterEach(() => {
 });
 
 /**
- * Stubs a service that returns the given responses one after the other. Requests for revisions and for projections have
- * separate lists.
+ * Stubs a service that returns the given responses in order: `revisions` for requests for the revision number, and
+ * `projections` for requests for the full state.
  */
 function stubResponses(revisions: unknown[], projections: unknown[]) {
   const answers = { revision: [...revisions], projection: [...projections] };

@@ -53,7 +53,8 @@ export function coalesceProjectionSync(
   const waitingTarget = waitingRequest?.targetRevision ?? null;
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
-  // The existing request already reads all necessary commands. It keeps its ID, so that it isn't sent twice.
+  // The waiting request already reads all necessary commands, so it is kept. A request with a new ID would be sent in
+  // addition.
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
@@ -90,8 +91,8 @@ export interface FailedSync {
 }
 
 /**
- * Ends a failed request for the conversation's state. Starts another one if a newer revision was requested in the
- * meantime, or if `retryUnversioned` is set and the failed request had no target revision.
+ * Records that a request for the conversation's state has failed. Starts another one if a newer revision was requested
+ * in the meantime. With `retryUnversioned`, also repeats a request that didn't ask for a specific revision.
  */
 export function failProjectionSync(
   state: ConversationActorState,

@@ -16,7 +16,7 @@ const isSkipped = (element: Element) =>
 
 /** A part of the searched text that comes from a single text node. */
 interface Run {
-  /** The position in the searched text. */
+  /** The offset in the searched text at which this run begins. */
   start: number;
   node: Text;
   offset: number;

@@ -16,7 +16,10 @@ export interface FindableRows {
 /** Gives the find bar access to the transcript. */
 export interface FindViewport {
   revealRange(range: Range): void;
-  /** Set if only a part of the transcript is rendered. */
+  /**
+   * The transcript's rows, by which matches are also found in parts that aren't rendered. Missing if everything is
+   * rendered.
+   */
   rows?: FindableRows;
 }
 

@@ -56,7 +56,8 @@ export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): Se
 function findRangesInRow(element: Element, text: string): Range[] | null {
   const ranges = findTextRanges(element, text);
   const firstMatch = ranges[0]?.startContainer;
-  // The beginning of a long answer is rendered in several steps, and has this attribute until it is complete.
+  // Long answers are rendered in steps. Until all steps are done, the beginning of the answer has the attribute
+  // `data-drawing`.
   const incompleteBeginning = element.querySelector('[data-drawing]');
   const isIncomplete =
     incompleteBeginning && (!firstMatch || incompleteBeginning.contains(firstMatch));
@@ -95,7 +96,7 @@ export function updateMatches(
     const current = matchCountBeforeRow + Math.min(position.nth, row.count - 1);
     return { ...result, rows, current };
   }
-  // The row has no matches anymore, so selects the nearest one in the direction of the search.
+  // The row that contained the current match has none left, so select the nearest match in the search direction.
   const nextMatch = searchDirection === 1 ? matchCountBeforeRow : matchCountBeforeRow - 1;
   return { ...result, rows, current: (nextMatch + total) % total };
 }

@@ -91,7 +91,8 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
     };
   }, [found.text, rows]);
 
-  // If the loading status of the chat has changed since the search, there may be more messages to search.
+  // If the loading status of the chat has changed since the search, the search must run again, because there may be new
+  // matches.
   const isOutdated = !isNew && found.text !== '' && found.reading !== reading;
   useEffect(() => {
     if (isOutdated) searchAgain();

@@ -63,7 +63,7 @@ export interface BrowserAnnotationPill {
  */
 export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;
 
-/** Whether a prompt with these context items can be sent without text. */
+/** Whether these context items are enough to send a prompt without text. */
 export const hasSubstantiveContextPill = (pills: readonly ContextPill[]): boolean =>
   pills.some(
     (pill) =>

@@ -6,8 +6,8 @@ const SEPARATOR = '\n\nSelected text:\n';
 const HEADER = /^User-authored comment \((?<length>[1-9]\d{0,3}) characters\):\n/;
 
 /**
- * Combines a quoted passage with the user's comment. Also adds the comment's length, which is needed to separate them
- * again.
+ * Combines a quoted passage with the user's comment. The text also contains the comment's length, so that the two can
+ * be separated again.
  */
 export function frameSelectedTextComment(comment: string, text: string): string {
   const lines = comment.replace(/\r\n?/g, '\n');

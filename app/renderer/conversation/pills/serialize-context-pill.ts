@@ -39,7 +39,8 @@ export function serializeContextPill(pill: ContextPill) {
         source_message_id: pill.sourceMessageId,
         source_block_id: pill.sourceBlockId,
         source_kind: pill.sourceKind,
-        // Adds the length of the comment to that of the selected text, which may have been shortened since.
+        // The original length of the passage with its comment. The passage may have been shortened, so its current
+        // length can't be used.
         original_char_count: pill.originalCharCount + textWithComment.length - pill.text.length,
       };
     }

@@ -186,7 +186,8 @@ export async function fetchConversationMetadata(
     client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, conversationId]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
   const fetched = await cloudApi.getConversation(conversationId, { priority, signal });
-  // The response may be outdated if the cache entry was changed, removed or replaced during the request.
+  // Whether the response is still up to date. It isn't if the cache entry was changed, removed or replaced during the
+  // request.
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&

@@ -19,7 +19,7 @@ export interface AnswerPreviewState {
   suppressed: MessageRef | null;
   /** The IDs of answers that are hidden because their text began to arrive while the conversation was being opened. */
   heldBack: readonly string[];
-  /** Set after a conversation was opened, until it is known which answer the agent is writing. */
+  /** State that exists only after opening a conversation, until it is known which answer the agent is writing. */
   opening: Opening | null;
 }
 
@@ -68,7 +68,7 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
       opening: collectText(opening, messageId, content),
     };
   }
-  // The beginning of these answers may be missing, so the rest of their text must stay hidden.
+  // Keep hiding the streamed text of answers whose beginning may have been lost.
   const mustHide = heldBack.includes(messageId) || isSame(state.suppressed, answer);
   return mustHide ? state : { ...state, preview: answer };
 }
@@ -121,8 +121,7 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
-  // The answer whose further text will be hidden: the one on the screen, the one that is already hidden, or else the
-  // one that the agent is writing.
+  // The answer whose streamed text is hidden from now on, because a part of it may have been lost with the connection.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -139,8 +138,8 @@ function reset(
 }
 
 /**
- * Ends the opening of a conversation if the agent is already answering a prompt that the user has sent from this page.
- * Shows the answer's text that has arrived in the meantime.
+ * If the agent is already answering a prompt from this page, treats the conversation as fully opened, and shows the
+ * text of the answer that has arrived so far.
  */
 function openWithOwnAnswer(
   state: AnswerPreviewState,
@@ -151,7 +150,8 @@ function openWithOwnAnswer(
   const heldBack = removeId(state.heldBack, messageId);
   const isShown = isSame(state.preview, active);
   if (opening.wasReset && !isShown) {
-    // Hides the answer, because its beginning may be missing.
+    // Hides the answer until its complete text has been received, because the beginning of the streamed text may be
+    // missing.
     return { preview: state.preview, suppressed: active, heldBack, opening: null };
   }
   const text = opening.texts.get(messageId);
@@ -165,8 +165,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Ends the opening of a conversation if the agent is idle, or is answering a prompt that wasn't sent from this page.
- * Hides that answer, because the beginning of its text may be missing.
+ * Called once a newly opened conversation turns out to be idle or answering a prompt from elsewhere. Doesn't show the
+ * streamed text of that answer, because its beginning may be missing.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
@@ -177,7 +177,8 @@ function openWithOtherAnswer(
   const isShown = active !== null && isSame(state.preview, active);
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
-  // Doesn't end the opening yet, because the stored text may answer the prompt that the user has just sent.
+  // Doesn't decide yet which answer the agent is writing, because the stored text may belong to the prompt that the
+  // user has just sent.
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
     return {
@@ -193,8 +194,8 @@ function openWithOtherAnswer(
 }
 
 /**
- * After a conversation was opened, decides whether to show the streamed text. This depends on which prompt the agent is
- * answering.
+ * Decides whether to show an answer's streamed text in a conversation that was just opened. If the answer began before
+ * that, its first words may be missing.
  */
 function applyOpeningProjection(
   state: AnswerPreviewState,
@@ -210,7 +211,8 @@ function applyOpeningProjection(
   const active = messageId ? { conversationId, messageId } : null;
   const isOwnPrompt = Boolean(activeId && opening.commandIds.includes(activeId));
   if (isOwnPrompt && active) return openWithOwnAnswer(state, opening, active);
-  // Waits for a checkpoint, because other projections contain only some of the conversation's commands.
+  // Only a checkpoint contains all of the conversation's commands, so don't decide which answer is being written before
+  // one arrives.
   return kind === 'checkpoint' ? openWithOtherAnswer(state, opening, active) : state;
 }
 

@@ -68,7 +68,7 @@ export function withLatestAnswerText(
   if (row.type !== 'ai' || !row.isStreaming) return row;
   const entry = commandsById.get(row.turnId);
   const latestRow = entry && buildAssistantRow(entry);
-  // Keeps the row if the service's record contains no text yet, because the row may already show streamed text.
+  // Keep the current row if the service's answer is still empty, because the row may already show streamed text.
   if (!latestRow || !hasAnswerText(latestRow)) return row;
   return addPromptsSentDuringAnswer(
     row.isRetryQueued ? markAnswerAsQueuedForRetry(latestRow) : latestRow,

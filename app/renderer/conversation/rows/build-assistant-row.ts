@@ -87,8 +87,8 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   if (!isStreaming && !hasBlocks && !text && !errorText) return null;
 
   const assistantError = turnError.error ?? submissionFailure;
-  // Omits the error's text if `assistantError` describes the error. Otherwise, omits the answer's text if the blocks
-  // contain it.
+  // Avoids showing text twice: leaves out the error text if `assistantError` already shows it, and the answer's text if
+  // the blocks contain it.
   let content = [text, errorText].filter(Boolean).join('\n\n');
   if (assistantError) content = text;
   else if (hasBlocks) content = errorText;

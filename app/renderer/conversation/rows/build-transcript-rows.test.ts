@@ -22,7 +22,7 @@ const short = (row: TranscriptRow) =>
 const shown = (...events: Parameters<typeof stateAfter>[0]) =>
   buildTranscriptRows(stateAfter(events)).map(short);
 
-/** Creates a completed turn at the given position. */
+/** Creates a completed turn at the given position in the conversation. */
 const turn = (id: string, place: number, facts: Parameters<typeof record>[1] = {}) =>
   record(id, {
     actor_sequence: place,

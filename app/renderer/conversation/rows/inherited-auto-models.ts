@@ -31,14 +31,15 @@ export function findModelsInheritedFromPreviousTurn(
   const inheritedModels = new Map<string, ModelSelection>();
   let previousTurn: AutoTurn | null = null;
   for (const entry of orderedCommands) {
-    // This prompt was added to a running turn, so it has no turn of its own.
+    // Skips prompts that were added to a running turn, because they have no turn of their own.
     if (entry.deliveredToCommandId) continue;
     let model = autoModelSelectionOf(entry.command);
     if (!model && previousTurn) {
       model = getInheritedModel(entry, previousTurn);
       if (model) inheritedModels.set(entry.command.command_id, model);
     }
-    // Null if Auto didn't select this turn's model, so that the next prompt can't inherit it.
+    // Remembers the turn only if Auto selected its model. Otherwise, the next prompt would reuse a model that Auto
+    // didn't choose.
     previousTurn = model && { entry, model };
   }
   return inheritedModels;

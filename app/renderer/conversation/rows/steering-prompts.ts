@@ -22,7 +22,8 @@ export function findPromptPositionsInAnswer(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // If secrets were redacted, no block has the same text as the prompt.
+    // If secrets were redacted from the prompt, no block matches its text exactly, so use one that matches no other
+    // prompt.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !promptsSentDuringTurn.some(({ content }) => content === data?.content),
@@ -39,7 +40,10 @@ export function findPromptPositionsInAnswer(
   return placedPrompts;
 }
 
-/** The last row that was created for each answer. */
+/**
+ * Caches the row that combines an answer with the prompts sent during it, so that an unchanged answer keeps the same
+ * row object.
+ */
 const rowsWithPrompts = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /**

@@ -76,18 +76,19 @@ function withoutElements(
     if (tag.groups?.slash) closeElement(tag.index, tagEnd);
     else openElement ??= { start: tag.index, contentStart: tagEnd };
   }
-  // A streaming answer can end inside an element.
+  // Close an element that is still open at the end, because a streaming answer can stop in the middle of one.
   if (name === 'tool_activity') closeElement(text.length, text.length);
   return removedPieces.length > 0 ? withoutPieces(text, removedPieces) : text;
 }
 
 /**
- * Removes the recaps and suggestions that a model has written between tags. An opening tag only counts at the start of
- * a line, or directly after another recap.
+ * Removes recaps and suggestions, which models write in tags such as `<STEP_RECAP>`. An opening tag only counts at the
+ * start of a line or directly after another recap.
  */
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
-  // The start positions of the open tags by name. A tag in the middle of a sentence is stored as null.
+  // The start positions of the open tags by name. A tag in the middle of a sentence is plain text, so it is stored as
+  // null.
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;
   let followsRecap = true;

@@ -47,7 +47,8 @@ export function resolveChatRuntimeAccess(facts: ChatRuntimeFacts): ChatRuntimeAc
     ? placement.collaboratorHostSubmissionBlocked
     : !runtimeAvailability.isAvailable;
   const isPlacementKnown = !facts.isLoadingConversation && !placement.isRuntimeTransitioning;
-  // Neither problem is reported while this computer is offline, because another message says so.
+  // While this computer is offline, reports neither an unavailable host nor an interrupted connection, because another
+  // message already says that the computer is offline.
   const access: ChatRuntimeAccess = {
     turnHostUnavailable:
       isHostUnavailable && isPlacementKnown && !isOffline && !isLocalReconnecting,

@@ -72,7 +72,10 @@ export function createLocalRuntimeConnection(
     },
     bridge && (() => follow(bridge)),
   );
-  /** Counts the status events from the main process. If an event arrives during a request, the response is outdated. */
+  /**
+   * Counts the status events from the main process. If the count has changed when a response arrives, the response is
+   * outdated.
+   */
   let reportCount = 0;
   let isRefreshing = false;
   /** Identifies the current subscription, so that responses from an earlier one can be ignored. */

@@ -43,7 +43,7 @@ export function getAgentRuntimeStatus(
   const isCloud = access?.placement === 'cloud' || (isTransitioning && host?.location === 'cloud');
   const isBlocked = access?.can_submit !== true;
   const blockReason = access?.block_reason ?? null;
-  // The host still has to prepare a workspace. If that isn't in progress, it has failed.
+  // The host must prepare a workspace before the chat can run. If it isn't doing that now, the preparation has failed.
   const needsWorkspace = isRemote && blockReason === 'workspace_binding_required';
   return {
     isCollaboratorConversation: isCollaborator,

@@ -6,7 +6,9 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
-/** Returns the last session ID while the runtime is stopped, because a missing ID means that it is still starting. */
+/**
+ * While the runtime is stopped, keeps returning its last session ID. A missing ID would mean that it is still starting.
+ */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {
   if (accountId && sessionId) lastSession = { accountId, sessionId };
   return sessionId ?? (lastSession?.accountId === accountId ? lastSession.sessionId : null);

@@ -13,7 +13,7 @@ export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
-  // The label doesn't mention a short check. If a check takes too long, the location counts as unavailable.
+  // Don't change the label during a short check. If the check times out, treat the location as unavailable.
   useEffect(() => {
     if (!pendingId) return;
     const timers = [

@@ -3,7 +3,10 @@ import { getAttachmentNames } from '../actor/actor-command';
 import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
-/** Another person's prompt may quote text that the user can't see. Such text must not be sent in the user's name. */
+/**
+ * Removes the context items from a prompt that another user wrote, because they may quote text that this user can't
+ * see.
+ */
 export function removeContextUnlessOwnPrompt(
   prompt: ActorCommand,
   ownAccountId: string,

@@ -16,7 +16,7 @@ import { movePromptHistoryEntry } from './sent-texts';
 /** A prompt that the user has submitted, but whose command has not been sent yet. */
 interface OutgoingRecord {
   submission: PendingSubmission;
-  /** Identifies the draft in which the prompt was written. */
+  /** The key of the draft in which the prompt was written. */
   scopeKey: string;
   /** Whether the prompt has files that exist only in this window, and would be lost in a crash. */
   lacksFiles: boolean;

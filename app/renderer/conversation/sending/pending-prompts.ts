@@ -18,7 +18,9 @@ export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
 /** The current state of the chat page that a prompt was sent from. */
 export interface PromptOrigin {
-  /** Returns whether the user still has this chat open. Must be called again after each `await`. */
+  /**
+   * Returns whether the user still has this chat open. The result may be outdated after an `await`, so call this again.
+   */
   presence(conversationId: string | null): Presence;
   thread: Pick<
     ConversationThreadStore,

@@ -52,7 +52,7 @@ beforeEach(() => {
   });
   bridge.answer(backendChannels.getStatus, () => READY_BACKEND);
   bridge.answer(sidecarChannels.submitPrompt, async (payload) => {
-    // Uses a dynamic import, because the window's type check doesn't cover files of the main process.
+    // Import dynamically, so that the window's type check doesn't include this file of the main process.
     const { submitPromptThroughRuntime } = await vi.importActual<{
       submitPromptThroughRuntime: PostThroughRuntime;
     }>('../../../main/backend/prompts/prompt-submission-fixture');

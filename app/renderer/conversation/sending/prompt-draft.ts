@@ -18,7 +18,7 @@ export interface PromptDraft {
   attachments: PromptAttachment[];
   attachmentFilenames: string[];
   pills: ContextPill[];
-  /** The context items in the form in which they are sent. */
+  /** The context items, converted to the format of the cloud service. */
   contextPayloads: unknown[];
   /** The origin of a prompt that no user has written. */
   origin?: Pick<ActorCommandMetadata, 'actor_origin' | 'request_turn_id'>;
@@ -109,7 +109,7 @@ export function buildPromptCommand(
   details: PreparedPromptDetails,
 ): ActorCommand {
   const { intent, model, retryOfCommandId } = details;
-  // If Auto routing has selected the model, `model` also contains the details of that choice.
+  // If Auto routing has selected the model, `model` is an object with the selection and its details.
   const autoChoice = 'model_selection' in model ? model : null;
   const modelSelection = autoChoice ? autoChoice.model_selection : (model as ModelSelection);
   return {

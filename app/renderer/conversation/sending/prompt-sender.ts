@@ -29,7 +29,7 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Resolves once the previous prompt has been sent. This prompt must wait for it. */
+  /** Resolves once the previous prompt has been sent. Wait for it before sending this one. */
   follows?: Promise<unknown>;
 }
 

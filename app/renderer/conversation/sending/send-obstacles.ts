@@ -38,7 +38,10 @@ export type ObstacleAction =
   | 'refresh_balance';
 
 export interface Obstacle {
-  /** 'leaving' means that the user can submit prompts, but they wait until the problem is solved. */
+  /**
+   * What the user can't do because of the problem. "leaving" means that prompts can be submitted, but aren't sent until
+   * it is solved.
+   */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
   /** The tone of the message above the composer. Without it, no message is shown there. */

@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the previous prompt in the queue. */
+  /** The model of the prompt after which this one will run, or null if there is none. */
   queuedBehind: ModelSelection | null;
 }
 
@@ -77,7 +77,9 @@ export interface SubmissionInputs {
     remove(ids: string[]): void;
     /** Hides the context items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
-    /** Ends the effect of `reserve` after the prompt was sent or refused. `restore` shows the context items again. */
+    /**
+     * Releases the context items that `reserve` held for a prompt. With `restore`, they appear in the composer again.
+     */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
     /** Creates a context item that quotes an answer. Returns null if the answer has no text. */
     quoteAnswer(answer: {

@@ -16,7 +16,8 @@ export function useGetOrCreateConversation({
   ...page
 }: EnsureConversationInputs): ConversationOpener['ensureConversation'] {
   const client = useQueryClient();
-  // The opener is created only once, so it calls this function to read the page's current values.
+  // The object that opens conversations is created only once, so it calls this function to read the page's current
+  // values.
   const latest = useLatest<OpeningPage>({
     ...page,
     createdConversationId: () => open.locallyCreatedConversationIdRef.current,

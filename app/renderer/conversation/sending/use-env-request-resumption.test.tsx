@@ -6,8 +6,8 @@ import { useEnvRequestResumption } from './use-env-request-resumption';
 const request = { requestId: 'r1', conversationId: 'c', envFilePath: '.env', vars: [] };
 
 /**
- * The user's responses to the agent's requests for environment variables. Each is removed once the agent has received
- * it.
+ * The user's answers to the agent's requests for environment variables. An answer is removed from this list when the
+ * agent has received it.
  */
 let resumptions: { requestId: string; written: string[]; skipped: string[] }[];
 let tell: (change: EnvRequestChange) => void;

@@ -19,8 +19,8 @@ interface EnvRequestInputs {
 const joinNames = (names: readonly string[]) => names.join(', ') || 'none';
 
 /**
- * Tells the agent which environment variables the user has provided or skipped, without their values. Sends one prompt
- * for each request.
+ * Tells the agent which of the requested environment variables the user has provided or skipped, without their values.
+ * Sends one prompt for each of the agent's requests.
  */
 async function sendResumptions(
   conversationId: string,

@@ -41,7 +41,7 @@ export type PromptSubmissionOperations = Pick<
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Resolves once the user's next prompt was either sent or put back into the composer. */
+  /** Resolves when the prompt that the user submitted after this one has been sent or put back into the composer. */
   next?: Promise<void>;
 }
 
@@ -89,7 +89,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           !isTerminalCommandState(state),
       );
     const nextActions = new SharedFlights<void>();
-    /** Ignores errors, because the page already shows them. */
+    /** Ignore errors from sending the prompt, because the page already shows them. */
     const ignoreErrors = (sending: Promise<unknown>) =>
       sending.then(
         () => {},

@@ -34,7 +34,7 @@ const turn = (id: string, sequence: number, facts = {}) =>
   record(id, { actor_sequence: sequence, execution_sequence: sequence, ...facts });
 const heldIds = () => cache.get('c1')?.projection.commands.map((held) => held.command.command_id);
 
-/** Holds back the response to each projection request until the test provides it. */
+/** Holds back each response to a request for the conversation's state until the test releases it. */
 function delayProjections(metadata: () => unknown = () => conversation()) {
   const waiting: ((answer: ActorProjection | Response) => void)[] = [];
   stubCloudService(({ path }) =>

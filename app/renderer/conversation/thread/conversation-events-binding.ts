@@ -44,7 +44,7 @@ export function subscribeToConversationEvents(
     name: Name,
     listener: (...args: ConversationEvents[Name]) => void,
   ) => listen(name, (...args) => eventQueue.add(() => listener(...args)));
-  // Handles all queued events before the connection status changes.
+  // When the connection status changes, first passes on all queued events, because they arrived before the change.
   for (const change of ['connect', 'disconnect', 'reconnecting', 'reconnectFailed'] as const) {
     listen(change, eventQueue.flush);
   }

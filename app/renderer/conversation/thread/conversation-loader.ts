@@ -188,7 +188,8 @@ export class ConversationLoader {
   }
 
   private async retry(): Promise<void> {
-    // The first load may use the offline copy, but a refresh must reach the service.
+    // Before the refresh, runs the first load, which may use the offline copy. The refresh itself must reach the
+    // service.
     if (!this.isHistoryLoaded) await this.load();
     if (this.isHistoryLoaded && !this.trouble.hasAny) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;

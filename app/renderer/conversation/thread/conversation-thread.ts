@@ -21,7 +21,7 @@ export function restorePendingPrompts(
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
     thread.restorePendingCommand(command, transcriptAnchorSequence);
     const restoredEntry = thread.readState().commandsById.get(command.command_id);
-    // The stored error is outdated if the command is no longer being submitted.
+    // Restores the stored error only if the command is still being submitted. Otherwise, the error is outdated.
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && restoredEntry?.state === 'submitting') {
       // Uses the time when the prompt was sent, because the time of the failure isn't stored.

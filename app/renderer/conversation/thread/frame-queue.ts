@@ -34,7 +34,7 @@ export function createAnimationFrameQueue(): AnimationFrameQueue {
   const queue: (() => void)[] = [];
   let nextFlushAt = 0;
   let frame = 0;
-  /** Waits until `MIN_INTERVAL_MS` have passed since the last flush. */
+  /** Waits until at least `MIN_INTERVAL_MS` have passed since events were last delivered to the page. */
   let delayTimer: ReturnType<typeof setTimeout> | undefined;
   /** Flushes the queue after `MAX_WAIT_MS` if no frame has been rendered by then. */
   let deadlineTimer: ReturnType<typeof setTimeout> | undefined;

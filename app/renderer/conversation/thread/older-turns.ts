@@ -7,7 +7,10 @@ import type { ConversationThread } from './conversation-thread';
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
 const LENGTHEN_BELOW_MS = 15;
-/** If a page takes this much longer to load than the fastest page, the next page contains fewer turns. */
+/**
+ * If loading a page of older turns takes this much longer than the fastest one so far, request fewer turns for the next
+ * page.
+ */
 const SHORTEN_ABOVE_MS = 40;
 /**
  * The number of turns to load before the chat is rendered again. Rendering it after each page would take longer than

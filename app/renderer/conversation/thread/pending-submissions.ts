@@ -25,7 +25,7 @@ export interface PendingSubmission {
 export type SubmissionOutcome =
   | { acceptance: CommandReceipt }
   | { reconciling: true }
-  /** The user has removed the prompt from the chat. */
+  /** The user has removed this prompt from the chat, so there is no result. */
   | { dismissed: true }
   | { error: string; failure?: SubmissionFailure };
 

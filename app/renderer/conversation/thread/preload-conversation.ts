@@ -72,7 +72,8 @@ export async function preloadConversation(
   const entry = findConversationBootstrapQuery(client, conversationId);
 
   /**
-   * Removes the loaded turns from the cache. Used if the metadata can't be read, because the user may have lost access.
+   * Removes the loaded turns from the cache again if the conversation's metadata can't be read, because the user may
+   * have lost access.
    */
   const undoBootstrap = (stored: ConversationBootstrap) => {
     const current = findConversationMetadataQuery(client, conversationId);

@@ -13,8 +13,8 @@ function getStatus(entry: ActorCommandEntry): QueuedMessageView['status'] {
 }
 
 /**
- * Returns the text that tells the user what a queued prompt is waiting for. An interrupt is a prompt for the running
- * turn. The turn receives the reserved one at its next step, and then the others.
+ * Returns the text that tells the user what a queued prompt is waiting for. Prompts for the running turn arrive one by
+ * one, starting with the reserved one.
  */
 function getQueueLabel(
   entry: ActorCommandEntry,

@@ -25,7 +25,7 @@ interface ChatThreadInputs {
   viewer: Viewer;
 }
 
-/** Returns, for each revision of a plan, whether it was already in the history when the chat was opened. */
+/** For each plan revision, returns whether it existed before the chat was opened. */
 function usePlanProvenance(chatSessionKey: string, opened: ActorProjection | undefined) {
   const begin = () => ({
     chatSessionKey,

@@ -23,7 +23,7 @@ export function KeepMountedPage({ isShown, children }: { isShown: boolean; child
   const pageRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isShown) return;
-    // Some browsers keep hiding the page, so this checks a moment later whether it is visible.
+    // On a busy computer, the browser sometimes fails to show the page, so check a moment later that it is visible.
     const timer = setTimeout(() => pageRef.current && ensureVisible(pageRef.current), SETTLED_MS);
     return () => clearTimeout(timer);
   }, [isShown]);

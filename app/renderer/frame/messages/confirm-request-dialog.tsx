@@ -4,7 +4,7 @@ import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useDelayDialogWhileTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
-/** Shows the open question of the confirmation service in a dialog. */
+/** Shows a dialog with the question that is waiting for the user's confirmation, if there is one. */
 export function PendingConfirmationDialog({ confirmation }: { confirmation: ConfirmationService }) {
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);

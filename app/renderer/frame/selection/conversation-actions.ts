@@ -105,8 +105,8 @@ export function createConversationActions({
       const { project: selected, conversationId } = selectionStore.current;
       if (!project || project.id === selected?.id) return selectProject(project);
       const open = activeConversation();
-      // Remembers the open chat as the last one of the selected project, unless it is known to belong to another
-      // project.
+      // Remembers the open chat as the last one of the selected project. Skips chats that aren't known to belong to
+      // that project.
       if (!conversationId || open?.project_id === selected?.id) {
         conversationMemory.remember(selected?.id, conversationId);
       }

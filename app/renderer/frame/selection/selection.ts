@@ -157,7 +157,10 @@ export function getSelectionAfterConversationCreation(
     : { selection: created };
 }
 
-/** Closes a conversation. Does nothing if another conversation is open. If the settings are open, they stay open. */
+/**
+ * Returns the selection after a conversation was closed. It is unchanged if another conversation is open. Open settings
+ * stay open.
+ */
 export function getSelectionWithoutConversation(
   selection: SelectedChatAndProject,
   conversationId: string,
@@ -218,7 +221,8 @@ export function getSelectionAfterProjectListChange(
   }
   const chatProjectId = projectOfOpenChat?.id ?? null;
   const belongsToLostProject = chatProjectId !== null && chatProjectId === selectedProject?.id;
-  // Keeps chats open that were shared with the user, because access to them is checked separately.
+  // When access to a project is lost, closes its open chat. A chat that was shared with the user stays open, because
+  // access to it is checked separately.
   if (!belongsToLostProject || projectOfOpenChat?.isCollaborator) {
     return { selection: withoutProject };
   }

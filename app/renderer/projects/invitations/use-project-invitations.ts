@@ -86,7 +86,8 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       failure = getFailureMessage(cause, 'Could not update invitation.');
       setError(failure);
     }
-    // Runs even if the request failed, because the service may have added the user to the project before the error.
+    // Reports the acceptance even if the request failed, because the service may have added the user to the project
+    // before the error.
     if (answer === 'accept') reportAccepted();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });

@@ -54,7 +54,7 @@ export class BackgroundTasksOwner {
   private place: Place | null = null;
   private isRead = false;
   private readonly subscribed = new Set<string>();
-  /** The output that the log doesn't show yet. */
+  /** The output that commands have printed but that hasn't been added to the log yet. */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
   private drawnAt = Number.NEGATIVE_INFINITY;
@@ -132,7 +132,10 @@ export class BackgroundTasksOwner {
     this.store.publish(newTasks);
   }
 
-  /** Returns null if the list isn't available, or if another chat has been opened in the meantime. */
+  /**
+   * Reads the chat's background tasks. Returns null if the list isn't available, or if another chat has been opened in
+   * the meantime.
+   */
   private async read(): Promise<BackgroundTaskSummary[] | null> {
     const { place } = this;
     const list = getBackgroundCommandsApi()?.listBackgroundTasks;

@@ -23,7 +23,10 @@ export type BackgroundTasks = ReadonlyMap<string, BackgroundTaskEntry>;
 export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
-  /** Sent after reconnecting to the agent runtime. Tasks that are in `ranBefore`, but not in `tasks`, have ended. */
+  /**
+   * This event is sent after reconnecting to the agent runtime. Any task that is in `ranBefore` but no longer in
+   * `tasks` has ended in the meantime.
+   */
   | {
       type: 'listed-anew';
       tasks: readonly BackgroundTaskSummary[];
@@ -107,7 +110,7 @@ function updateAfterReconnection(
       updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
     }
   }
-  // Skips finished tasks, because the user may already have removed them from the panel.
+  // Adds only running tasks. A finished one may be missing from the panel, because the user has already removed it.
   const runningTasks = listedTasks.filter(({ status }) => status === 'running');
   return addUnknown(updatedTasks, runningTasks);
 }

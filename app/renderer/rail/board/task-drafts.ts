@@ -16,7 +16,7 @@ const NEW_TASK = 'new';
 const LEAVING = 'leaving';
 
 /**
- * Returns the ending that all draft keys of a project share, by which the drafts are found when the project is deleted.
+ * Returns the suffix shared by all draft keys of a project. It is used to find the drafts when the project is deleted.
  */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
 const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);

@@ -122,8 +122,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     closingTaskId.current = null;
   }, [selectedId, focusCard]);
 
-  // The card that last had the focus. If it moves to another column, it gets the focus again. If it is archived, the
-  // next card gets the focus.
+  // The card that last had the focus. After it moves to another column, it is focused again; after it is archived, the
+  // next card is.
   const focusedCard = useRef<FocusRestorePoint | null>(null);
   const rememberFocus = useCallback((card: HTMLElement) => {
     focusedCard.current = createFocusRestorePoint(card);

@@ -118,8 +118,7 @@ export class BrowserWorkspaceController {
     const isBack = this.isArchived && !isArchived;
     this.isArchived = isArchived;
     if (JSON.stringify(place) === JSON.stringify(this.place)) {
-      // The chat was restored from the archive. Its development server was stopped when it was archived, so the server
-      // is requested again.
+      // A restored chat needs its development server again, which was stopped when the chat was archived.
       if (isBack) void this.resolveForCurrentConversation();
       return;
     }

@@ -96,7 +96,7 @@ it('the browser’s address field keeps typed text until the address opens or th
     url: 'http://localhost:5000/',
   });
   expect(screen.queryByText('Only http and https URLs.')).toBeNull();
-  // When the user opens a page, the focus must move to that page.
+  // Opening a page must move the focus to it.
   expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Page' }));
 });
 

@@ -10,7 +10,7 @@ export function PageTab({
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  // The published app is labeled “Published”, because its page has the same title as its preview.
+  // Labels the tab of the published app “Published”. The page's title would be the same as that of its preview.
   const label = usePublishedDeploymentId(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;

@@ -2,7 +2,10 @@ import { useEffect, useRef } from 'react';
 import { useLatestCallback } from '../../kit/use-latest-callback';
 import { useObjectUrl } from './use-object-url';
 
-/** The browser's PDF viewer may still read from the URL after the page has stopped showing it. */
+/**
+ * Wait before revoking the file's URL, because the browser's PDF viewer may still read from it after the page has
+ * stopped showing it.
+ */
 const REVOKE_DELAY_MS = 30_000;
 
 interface PdfFrameProps {

@@ -22,7 +22,7 @@ interface TabBase {
   scope: string;
   /** The file's path, relative to the project folder, or the name of an attachment. */
   path: string;
-  /** Changes when the content should be read again. */
+  /** Each new value makes the component read the content again. */
   refreshToken: number;
 }
 
@@ -85,7 +85,7 @@ export function createProjectFileTab(
   const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // With an empty hash, the end of the path isn't read as a line or heading.
+    // Passes an empty hash for an existing file, so that a "#" in its name isn't taken for a link to a line or heading.
     return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {

@@ -51,7 +51,8 @@ function deploymentStepState(
     const failedIndex = failureStage ? STAGES.indexOf(failureStage) : -1;
     if (stageIndex < failedIndex) return 'complete';
     const isFailedStage = stageIndex === failedIndex;
-    // While reconciling, `buildDeploymentSteps` shows another step in place of the failed stage.
+    // The failed stage itself is pending while the deployment's result is still being checked, because
+    // `buildDeploymentSteps` shows a step for the check instead.
     return hasEnded && isFailedStage ? status : 'pending';
   }
   const currentIndex = STAGES.indexOf(status);
@@ -86,7 +87,7 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
-    // Shows “Reconciling” in place of the failed stage, or of “Publishing” if that stage is unknown.
+    // Finds the failed stage, or “Publishing” if the stage is unknown. “Reconciling” is shown in its place.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

@@ -39,7 +39,7 @@ export class PreviewSync {
   private owesLocalRestore = false;
   private returnedTo: string | null = null;
   /**
-   * The configuration of the local preview. It is needed to start the preview in the cloud after the chat has moved
+   * The local preview's configuration, which is needed to start the preview in the cloud after the chat has moved
    * there.
    */
   private sentRecipe: PreviewConfig | null = null;

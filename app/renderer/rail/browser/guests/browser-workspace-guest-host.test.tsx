@@ -87,7 +87,7 @@ it('a page keeps running while another chat is on screen, until its browser tab 
   await report(snapshot({ tabs: [tab({ title: 'New' }), tab({ tabId: 'tab_2' })] as never }));
   expect(guests()).toHaveLength(2);
   expect(guest()).toBe(first);
-  // This change belongs to another chat's browser, so it must not affect the page.
+  // A tab change in another chat's browser. It must not affect the page under test.
   const other = { workspaceId: 'bws_2', tabs: [tab({ tabId: 'tab_3' })] as never };
   await report(snapshot(other));
   await report(snapshot());

@@ -16,7 +16,8 @@ const DEFAULT_SIZE: Size = { width: 480, height: 720 };
 interface BrowserWorkspaceGuestHostProps {
   currentWorkspace: BrowserWorkspaceStateSnapshot | null;
   /**
-   * Whether chats and their side panels are on screen. If they aren't, such as in the settings, all pages are hidden.
+   * Whether chats and their side panels are on screen. If not, for example in the settings, the built-in browser hides
+   * its pages.
    */
   foregroundEnabled?: boolean;
   /** The application's content. */
@@ -61,7 +62,7 @@ export function BrowserWorkspaceGuestHost({
     });
   }, [target]);
 
-  // Moves the focus from the panel to the page, as soon as the page is visible.
+  // When the page becomes visible, move the focus from the panel to it.
   const element = shownTarget?.element;
   useEffect(() => {
     if (!element || !container) return;

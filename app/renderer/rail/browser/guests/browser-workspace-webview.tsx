@@ -29,7 +29,7 @@ export function BrowserWorkspaceWebview({
 }: BrowserWorkspaceWebviewProps) {
   const view = useRef<GuestView>(null);
   const interact = useEffectEvent(() => onInteraction?.());
-  // An effect event, because the page must not be created again if its tab moves to another workspace.
+  // An effect event, so that the effect doesn't recreate the page when its tab moves to another workspace.
   const getWorkspaceId = useEffectEvent(() => workspaceId);
 
   useLayoutEffect(() => {

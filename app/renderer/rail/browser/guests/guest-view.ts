@@ -22,7 +22,7 @@ export interface Presentation {
   /** Whether the page belongs to the active tab of the visible panel. */
   isActive: boolean;
   isLoading: boolean;
-  /** The position at which the page covers the side panel, or null while the page is in the background. */
+  /** Where the page is shown within the side panel, or null while it is in the background. */
   bounds: Bounds | null;
   restingSize: Size;
 }
@@ -57,7 +57,8 @@ export class GuestView {
   present(presentation: Presentation): void {
     const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
     this.presentation = presentation;
-    // The user is reloading a page that had crashed too often to be restarted automatically.
+    // The page had crashed too often to be restarted automatically, but the user is reloading it now, so allow restarts
+    // again.
     if (this.hasGivenUp && beginsToLoad) {
       this.retries = NO_CRASH;
       this.create();

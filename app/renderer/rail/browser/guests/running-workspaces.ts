@@ -6,7 +6,7 @@ import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser
 export const MAX_BACKGROUND_WORKSPACES = 4;
 export const INACTIVE_AFTER_MS = 10 * 60_000;
 
-/** The browser tabs of a chat, whose pages keep running even if they aren't visible. */
+/** The browser workspace of a chat. Its tabs keep running, even while they aren't visible. */
 export interface RunningWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
   lastUsedAt: number;
@@ -56,7 +56,7 @@ export function unloadInactiveBrowserWorkspaces(
   return runningWorkspaces.filter((workspace) => !removed.includes(workspace));
 }
 
-/** Returns the browser workspaces whose pages should keep running, including the one on screen. */
+/** Adds the visible browser workspace to those whose pages should keep running. */
 export function includeVisibleWorkspace(
   runningWorkspaces: RunningWorkspaces,
   visibleWorkspace: BrowserWorkspaceStateSnapshot | null,

@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // As the cleanup function, `update` records when this browser was last used.
+    // React also calls `update` on cleanup, to record when this browser was last used.
     return update;
   }, [current]);
 

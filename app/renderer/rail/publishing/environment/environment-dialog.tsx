@@ -14,7 +14,7 @@ import {
 export const OFFLINE_NOTE =
   'The app is offline. Your changes take effect the next time you publish it.';
 
-/** The properties that the dialogs for adding and replacing values have in common. */
+/** The state shared by the dialogs for adding and replacing environment variables. */
 export interface EnvironmentDialogState {
   /** Whether the app is online. If so, it is published again when values are saved. */
   isOnline: boolean;

@@ -56,13 +56,15 @@ interface NotesProps {
   inventory: EnvironmentInventory;
   isOnline: boolean;
   isQueued: boolean;
-  /** Whether new values were saved while the app was offline. */
+  /**
+   * Whether values were changed while the published app was offline. They take effect the next time it is published.
+   */
   isKept: boolean;
 }
 
 /** Explains which version of the environment values is in use, and when new ones take effect. */
 function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
-  // The candidate version contains new values with which no publish has succeeded yet.
+  // The candidate version contains new environment values that haven't been used in a successful deployment yet.
   const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
   return (
     <>
