@@ -54,7 +54,7 @@ export function createErrorResponse(error: unknown, c: Context): Response {
   const { status, body } = getErrorStatusAndBody(error);
   const { message, code } = body.detail;
   return c.json(
-    // For this endpoint, clients expect `detail` to be plain text.
+    // Clients of this endpoint expect the error message in `detail` as plain text, unlike those of other endpoints.
     c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
     status as ContentfulStatusCode,
   );

@@ -40,8 +40,8 @@ function readEvent(text: string): Event | null {
 }
 
 /**
- * Removes events that the provider's client library doesn't know. The library would discard the whole answer, which the
- * user has to pay for.
+ * Removes events that the provider's client library doesn't know. Otherwise, the library would discard the whole
+ * answer, for which the user still has to pay.
  */
 export function createStreamThatDropsUnknownEvents(
   provider: ProviderName,

@@ -1,7 +1,7 @@
 import { APICallError, TypeValidationError } from 'ai';
 
 export type FailureKind =
-  /** No connection could be established. */
+  /** No connection to the provider could be established. */
   | 'unreachable'
   /** The answer ended before it was complete. */
   | 'broken-off'

@@ -123,7 +123,8 @@ export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruct
       if (verb && rest) {
         instructions.push({ verb, rest });
       } else if (previousInstruction) {
-        // Without a verb, this part belongs to the previous instruction, for example to the text of a file.
+        // If a part doesn't begin with a verb, it isn't an instruction of its own, but continues the previous one, such
+        // as the text of a file.
         const separator = index === 0 ? '\n' : ' then ';
         previousInstruction.rest += separator + part;
       }

@@ -73,7 +73,7 @@ export interface ToolCallView {
   /** Describes what a permanent permission for this call would cover. */
   subject: string;
   command?: string;
-  /** Additional information that the permission request shows. */
+  /** Additional information about the tool call, which the permission request displays. */
   about?: string;
   /** The path of the file that the call changes. */
   file?: string;
@@ -106,8 +106,8 @@ export interface AgentTool extends OfferedTool {
   /** Whether the tool changes nothing, so that several of its calls can run in parallel. */
   onlyReads?: boolean;
   /**
-   * Whether the tool uses the files in the chat's folder. Before such a tool changes a file, the chat gets a folder of
-   * its own.
+   * Whether the tool works in the chat's folder. If so, the chat gets a folder of its own before the tool first changes
+   * a file.
    */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;

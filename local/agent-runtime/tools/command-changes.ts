@@ -171,7 +171,8 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
-    // Files without uncommitted changes in `stateBefore` had their committed content at that time.
+    // Files that aren't in `uncommittedContents` had no uncommitted changes before, so their earlier content is read
+    // from the commit.
     const initiallyUnmodifiedPaths = paths.filter((path) => !uncommittedContents.has(path));
     const hashes = initiallyUnmodifiedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([

@@ -61,7 +61,7 @@ export function createAgentCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    // `processMarkerVariable` has the form "NAME=value".
+    // Removes "NAME=" from `processMarkerVariable`, which has the form "NAME=value".
     [MARK]: processMarkerVariable.slice(MARK.length + 1),
   };
 }

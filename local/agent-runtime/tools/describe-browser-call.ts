@@ -22,7 +22,7 @@ function describeElement({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let description = name || value;
-  // If the value is only a role, such as "button", the element's name is clearer without it.
+  // If the label is only a role, such as "button", leaves it out, because the element's name is clearer alone.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) description = `${value} ${name}`;
   if (!description) return 'an element';

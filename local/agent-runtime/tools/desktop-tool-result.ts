@@ -64,7 +64,7 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
   const decodedResult = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const jsonResult = json[toolName];
-  // `toJSON` leaves out `success` if it is false, so only the decoded result shows whether the tool has this property.
+  // The JSON omits `success` when it is false, so checks the decoded result for the property.
   const failed = 'success' in decodedResult && jsonResult?.success !== true;
   const content = { success: !failed, ...jsonResult };
   const text = toolName.startsWith('browser')

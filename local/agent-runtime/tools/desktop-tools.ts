@@ -212,8 +212,8 @@ export class DesktopTools {
 
     const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
     const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
-    // Adds the name of the site to the permission request. If the call contains an address, the request already shows
-    // the site.
+    // Adds the site's name to the permission request, unless the call contains an address, which already shows the
+    // site.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
     return {

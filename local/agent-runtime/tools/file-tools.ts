@@ -226,7 +226,8 @@ export function createFileTools(
       throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
     const knownVersion = await seenFiles.compareVersion(context, file_path, previousContent);
-    // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
+    // Refuses the edit if the old text occurs several times and the agent has read an outdated version. A single
+    // occurrence can safely be replaced.
     if (matchCount > 1 && knownVersion === 'outdated') throw outdated(file_path);
     if (matchCount > 1 && !replace_all) {
       throw new ToolRefusal(
@@ -281,7 +282,8 @@ export function createFileTools(
             name: file_path,
             pieces: [text],
             total: countLines(text),
-            // Shows whether the file ends with a line break, so that an agent that rewrites the file keeps it.
+            // Tells the agent whether the file ends with a line break, so that it preserves this when rewriting the
+            // file.
             end: lines.offset === 1 && text.endsWith('\n') ? '\n' : '',
           },
           lines,

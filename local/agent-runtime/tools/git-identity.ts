@@ -12,9 +12,8 @@ const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
- * Returns the parts of the author's identity (name and email address) that are missing in the git settings of all
- * folders in which a command works. Only missing parts may be set as environment variables, because such variables
- * override the settings.
+ * Returns which parts of the author's identity (name, email address) git lacks in all of the command's folders. Only
+ * these may be set as environment variables, because such variables override the git settings.
  */
 export async function findMissingGitIdentityParts(
   command: string,

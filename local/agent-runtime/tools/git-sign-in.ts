@@ -7,7 +7,7 @@ import {
 const CREDENTIAL_HELPER_FOR_URL = /^credential\.(?<url>https:.+)\.helper$/;
 
 /**
- * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
+ * Applies the desktop's git settings only to the project's repository. Otherwise, git would ignore the user's own
  * credentials for other repositories.
  */
 export function restrictGitCredentialsToTheirUrls(
@@ -17,7 +17,7 @@ export function restrictGitCredentialsToTheirUrls(
     ({ key, value }): GitSetting[] => {
       const url = CREDENTIAL_HELPER_FOR_URL.exec(key)?.groups?.url;
       if (!url) {
-        // Drops settings that apply to all repositories.
+        // Whether the setting applies only to a particular URL. Settings for all repositories are left out.
         const isOnlyForUrl = /^(?:http|url)\.https:/.test(key);
         return isOnlyForUrl ? [{ key, value }] : [];
       }

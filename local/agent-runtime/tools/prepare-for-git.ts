@@ -17,7 +17,10 @@ const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 interface GitCommandPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
-  /** Must be called when the git command has ended. Returns a message for the agent, or an empty string. */
+  /**
+   * Must be called when the git command has ended. Returns a note for the agent if an autostash was moved, or an empty
+   * string.
+   */
   end(): Promise<string>;
 }
 
@@ -28,7 +31,8 @@ export async function prepareCheckoutForGitCommand(
 ): Promise<GitCommandPreparation> {
   const startedAt = Date.now();
   if (!USES_GIT.test(command)) {
-    // The command may still run git indirectly, for example in a script.
+    // Commands that don't name git may still run it indirectly, for example in a script, so flushes the branches that
+    // they have changed.
     return {
       leftOut: '',
       end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),

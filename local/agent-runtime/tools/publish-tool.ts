@@ -21,7 +21,7 @@ const publishedRun = z.object({
   error: z.string().nullish(),
   runner_output: z.string().nullish(),
   cloud_run_uri: z.string().nullish(),
-  /** Explains what doesn't work in a live version. */
+  /** If the version is live but a part of it doesn't work, describes the problem. */
   stage_detail: z.string().nullish(),
   /** The names of the values that the user has to enter before publishing can continue. */
   input_names: z.array(z.string()).nullish(),

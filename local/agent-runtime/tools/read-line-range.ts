@@ -49,7 +49,8 @@ async function readFromLine(
     const wantedPart = piece.slice(wantedStart);
     text += wantedPart;
     lineBreakCount += wantedPart.split('\n').length - 1;
-    // Reads twice as much text as an answer can contain, because the caller shortens Windows line endings.
+    // Reads up to twice the maximum length, because the text becomes shorter when the caller replaces Windows line
+    // endings.
     const hasEnough = lineBreakCount > maxLines || text.length > 2 * MAX_ANSWER_LENGTH;
     if (hasEnough) return { text, hasReachedEnd: false };
   }
@@ -110,7 +111,7 @@ export async function readLineRangeForAgent(
   }
   if (hasMore || offset > 1) {
     let remainder = '';
-    // `total` is missing if the lines of the whole text weren't counted.
+    // Names the total number of lines only if it is known. Long texts aren't counted completely.
     if (total) remainder = ` of ${total}`;
     else if (hasMore) remainder = '; more follow';
     text += `\n[Lines ${offset} to ${lastLine}${remainder}]`;
@@ -118,7 +119,7 @@ export async function readLineRangeForAgent(
   return {
     text,
     summary: `${lines.length} lines`,
-    // An agent that has seen only the beginning of a line doesn't know this line.
+    // If the last line was cut off, doesn't record it as seen, because the agent knows only its beginning.
     shown: isCut ? [] : [[offset, lastLine]],
   };
 }

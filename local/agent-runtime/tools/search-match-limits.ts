@@ -43,8 +43,8 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // Shows all matches in generated files if there is room for them, and otherwise a few. Shows none if the matches in
-  // the other files already exceed the limit.
+  // Shows all matches in generated files if they fit, or otherwise a few per file. If the matches in other files
+  // already exceed the limit, shows none.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

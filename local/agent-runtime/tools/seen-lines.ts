@@ -46,8 +46,8 @@ export function adjustSeenLinesAfterEdit(
 ): LineRange[] {
   const [first, last] = replacedLines;
   const shift = newLineCount - (last - first + 1);
-  // Ranges on the other side of the replaced lines become empty here: their end is before their start. `joinLineRanges`
-  // removes them.
+  // Cuts off each range at the replaced lines. A range that lies entirely after them gets an end before its start, and
+  // `joinLineRanges` removes it.
   const seenBefore = linesSeenByAgent.map(
     ([from, to]): LineRange => [from, Math.min(to, first - 1)],
   );

@@ -53,7 +53,9 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
   }
 }
 
-/** Removes a chat's autostash from the stash list, because the user's checkout shares this list. */
+/**
+ * Moves a chat's autostash out of the stash list, which the user's checkout shares, and tells the agent where it is.
+ */
 export async function preserveAutostashAndExplainToAgent(chatWorktree: string): Promise<string> {
   if (!isChatWorktree(chatWorktree)) return '';
   const git = (...args: string[]) => runGit(args, chatWorktree, { gitPath: getGitPath() });
@@ -65,7 +67,8 @@ export async function preserveAutostashAndExplainToAgent(chatWorktree: string): 
   if (!hasAutostash) return '';
 
   const branch = await git('branch', '--show-current');
-  // In stash messages, Git before 2.36 shortens the branch name to its last part, which is also the folder's name.
+  // Git before 2.36 shortens branch names in stash messages to the last part, which equals the worktree's folder name.
+  // So both names are searched for.
   const branchNames = [branch, basename(chatWorktree)].filter(Boolean);
   const stashIndex = stashes.findIndex((stash) =>
     branchNames.some((name) => stash.endsWith(` On ${name}: autostash`)),

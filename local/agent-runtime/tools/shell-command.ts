@@ -19,7 +19,7 @@ export interface CommandRequest {
 /** Receives notifications about a running command. */
 interface TaskWatcher {
   onOutput(text: string): void;
-  /** Called when the command itself has ended. Processes that it has started may still be running. */
+  /** Called when the command's own process has exited. Processes that it started may still be running. */
   onStatus(): void;
 }
 

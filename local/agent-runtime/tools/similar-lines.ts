@@ -6,8 +6,8 @@ const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
 /**
- * Returns the index in `lines` at which the most text equals the wanted lines, or -1 if no line is equal. Ignores white
- * space and very short lines.
+ * Returns the index at which the wanted lines best match `lines`, or -1 if none match. Ignores white space and very
+ * short lines.
  */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const wantedIndexes = new Map<string, number[]>();

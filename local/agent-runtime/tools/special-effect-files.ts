@@ -6,7 +6,10 @@ import { isCollaboratorWorktree, returnOnGitError, runGit } from '../../../base/
 import { isPathInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
-/** Some tools set `core.hooksPath` to a folder with this name. Its scripts only call the hooks in the parent folder. */
+/**
+ * Some tools, such as Husky, set `core.hooksPath` to a folder named `_`, whose scripts only call the hooks in its
+ * parent folder.
+ */
 const HOOK_CALLERS_FOLDER = '_';
 
 /** Returns whether git would run the file as a hook of the repository. */
@@ -27,7 +30,7 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
   const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
-  // Some file systems don't distinguish between uppercase and lowercase letters.
+  // Ignores upper and lower case when comparing the paths, because some file systems don't distinguish between them.
   return file.toUpperCase() === rules.toUpperCase();
 }
 

@@ -29,7 +29,9 @@ const changeSchema = z.object({
 
 type Change = z.output<typeof changeSchema>;
 
-/** The argument that each action requires, in addition to the task and its version. */
+/**
+ * The additional argument that each action requires. All actions except `add` also require the task and its version.
+ */
 const REQUIRED_ARGUMENTS: Partial<Record<Change['action'], keyof Change>> = {
   add: 'title',
   move: 'status',

@@ -19,7 +19,8 @@ const BYTE_ORDER_MARKS = [
 /** The characters of windows-1252 from 0x80 to 0x9f. All others have the same codes as in Unicode. */
 const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 const NON_ASCII_SEQUENCE = /[^\0-\x7f]+/g;
-// Western languages have at most two non-ASCII characters in a row.
+// Text in a Western encoding rarely has more than two non-ASCII characters in a row. Longer sequences suggest another
+// encoding.
 const MAX_WESTERN_SEQUENCE = 2;
 /**
  * Matches a UTF-8 character that was decoded as windows-1252. A match shows that the file is UTF-8 with an invalid byte

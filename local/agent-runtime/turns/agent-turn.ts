@@ -62,7 +62,8 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   try {
     for await (const part of output) {
       signal.throwIfAborted();
-      // Keeps the output of the failed attempt until there is new output, so that the user can continue to read it.
+      // If the model's answer is requested again, keeps the output of the failed attempt until new output arrives, so
+      // that the user can still read it.
       if (isRestarting && part.type !== 'pause' && part.type !== 'again') {
         timeline.restartStep();
         turn.onNarration();

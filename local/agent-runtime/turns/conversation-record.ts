@@ -12,15 +12,15 @@ export interface ConversationRecord {
   isWorktree: boolean;
   /** The branch that the conversation's work will be merged into. */
   baseBranch: string | null;
-  /** Whether unmerged work exists only on the computer of a former host, who has left the project. */
+  /**
+   * Whether the chat has unmerged changes that exist only on the computer of a former host, who has left the project.
+   */
   hasWorkElsewhere: boolean;
   /** The main checkout of the repository. It differs from `folder` if that is a worktree. */
   project: string | null;
   /** The project's ID in the cloud service, which is the same for all members. */
   projectId: string | null;
-  /**
-   * The UI library that the project's owner has chosen for new pages. It replaces the one that the project came with.
-   */
+  /** The UI library that the owner has chosen for new pages, instead of the one that the project already used. */
   uiLibrary: string | null;
   permissionMode: PermissionMode;
   modelSelection: ModelSelection | null;

@@ -44,7 +44,7 @@ export class IncomingCall {
     try {
       const view = this.#tool?.view(value as Record<string, unknown>);
       if (!view) return;
-      // Hides a command until it is complete, because only its end may show that it contains a secret.
+      // Hides a command until the model has written all of it, because a secret could be recognizable only at the end.
       const visibleView = view.command ? { ...view, target: 'a command' } : view;
       updateDisplayedToolCall(this.shown, visibleView, this.secrets);
       this.#isDescribed = true;

@@ -44,8 +44,8 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
   // Passes possible secrets through standard input, because other users of this computer can see a command's arguments.
   const patternOptions = ['--fixed-strings', '-f', '-'];
   const command = ['grep', ...fileOptions, ...outputOptions, '-I', ...patternOptions];
-  // Searches for a limited number of values, because each takes time. Short values are the most likely to occur in
-  // other files.
+  // Searches other files for only a limited number of the secret values, because each search takes time. Chooses short
+  // values, because they are the most likely to occur elsewhere.
   const shortestValues = values.toSorted((a, b) => a.length - b.length).slice(0, MOST_SEARCHED);
   const options = {
     input: shortestValues.join('\n'),
@@ -61,7 +61,7 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
     if (classifyFileRead(path) === 'read') publicTexts.add(text);
   }
   const allText = [...publicTexts].join('\n');
-  // If matches overlap, git reports only one of them, so this searches the reported texts for every value.
+  // Git reports only one of several overlapping matches, so searches the text that it found for each value again.
   return values.filter((value) => allText.includes(value));
 }
 

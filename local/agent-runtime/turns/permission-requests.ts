@@ -30,7 +30,7 @@ export interface PermissionQuestion {
   delegatedTitle?: string;
   /** Returns the change of a file for which permission is needed. Called only if the user has to be asked. */
   findChange?(): Promise<FileDiff>;
-  /** Returns the remaining details of the permission request. Called only if the user has to be asked. */
+  /** Returns the details of the permission request that take time to find. Called only if the user has to be asked. */
   findDetails?(): Promise<PermissionRequestDetails>;
 }
 
@@ -230,7 +230,7 @@ export class PermissionRequests {
           resolve(answer);
         },
       });
-      // If no desktop is connected yet, the next one that connects gets all open permission requests.
+      // Sends the request to the desktop. If none is connected, the request is sent when one connects.
       this.#events.emit(event);
     });
   }

@@ -6,7 +6,7 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 
 /** What a tool call can read or change. This determines whether it needs the user's permission. */
 export type ToolCallAccessLevel =
-  /** The tool call only reads. */
+  /** The tool call only reads data and changes nothing. */
   | 'look'
   /** The tool call reads pages on which the user may be signed in, or the output of the user's server. */
   | 'look_signed_in'
@@ -24,8 +24,8 @@ export function needsPermission(
   accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // If the agent works for a collaborator, the host must allow these calls, for example because they can read pages on
-  // which the host is signed in.
+  // At these access levels, calls for the host need no permission. Those for a collaborator do, for example because
+  // they can read pages on which the host is signed in.
   if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
   if (accessLevel === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || accessLevel === 'anywhere';
@@ -60,7 +60,8 @@ export function getDesktopToolAccessLevel(
   isLocalPage = false,
 ): ToolCallAccessLevel {
   if (READING_TOOLS.has(toolName)) return 'look_signed_in';
-  // These tools can run any program on this computer, even one that has changed since the user allowed it.
+  // Returns `anywhere`, because these tools can run any program on this computer, even one that has changed since the
+  // user last allowed it.
   if (toolName === 'preview_configure' || toolName === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':

@@ -130,7 +130,8 @@ async function createPermissionRequestView(
   workingFolder: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
-  // `showsFolder` means that others can then read all changes in the folder, for example after a push.
+  // After a call with `showsFolder`, such as a push, others can read all changes in the folder. So a collaborator's
+  // call needs an additional check.
   if (workingFolder && isForGuest && view.showsFolder) {
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInNextCommit(workingFolder.folder, 'all', hidingRule);
@@ -142,7 +143,7 @@ async function createPermissionRequestView(
         target: privateFiles.join('\n'),
         reason:
           'If you allow this, everyone who can see this chat’s changes can read your private files.',
-        // With an empty subject, the user can allow only this single call.
+        // An empty subject means that the permission can't be reused: the user can allow only this call.
         subject: '',
       };
     }
@@ -179,7 +180,8 @@ async function askForPermission(
   guest: PromptAuthor | null,
   createCallContext: () => ToolCallContext,
 ): Promise<PermissionAnswer> {
-  // These two functions are called only if the user must be asked. The first one returns the planned change of a file.
+  // `findChange` and `findDetails` are called only if the user must be asked for permission. `findChange` returns the
+  // planned change of a file.
   const findChange = async () => {
     const plan = await runWithRestrictionsForCollaborator(context, async () =>
       tool.plan?.(call.input, createCallContext()),
@@ -317,7 +319,7 @@ async function runCall(
   const { secrets } = context;
   const tool = context.tools.find(({ name }) => name === call.name);
   const secretFile = findSecretFileInToolCall(call.input);
-  /** Messages about a new folder. The agent must get them even if the call fails. */
+  /** Messages that tell the agent that its chat got a new folder. The agent must get them even if the call fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
   try {

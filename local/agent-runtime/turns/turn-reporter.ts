@@ -1,6 +1,6 @@
 import type { MessageUnit, OpenTurn, TurnError, TurnReport, TurnStatus } from '../../runtime-link';
 
-/** The limits of the pause between two reports of a running turn. The pause is longer after large reports. */
+/** The shortest pause between two reports of a running turn. After large reports, the pause is longer. */
 const SHORTEST_PAUSE_MS = 150;
 const LONGEST_PAUSE_MS = 2_000;
 const BYTES_PER_MS = 1_000;

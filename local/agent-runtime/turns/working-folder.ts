@@ -15,7 +15,7 @@ import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { PromptAuthor } from './turn-collaborator';
 
-/** How long to wait for a response from the desktop. The slowest response takes less time than this. */
+/** How long to wait for a response from the desktop. This is longer than its slowest operation takes. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
 /** How long to wait for the desktop to create a worktree. The project's git hooks may run for ten minutes. */

@@ -73,7 +73,7 @@ describe('an attachment', () => {
       content_hash: sha256(bytes),
     });
     await service.restart();
-    // If deleting the chat fails, its files must still exist.
+    // Makes deleting the chat fail. Its files must still exist afterwards.
     await service.refuseWrite('DELETE ON conversations', async () => {
       expect((await host.request('DELETE', base.replace('/attachments', ''))).status).toBe(500);
     });

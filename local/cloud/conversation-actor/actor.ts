@@ -100,7 +100,8 @@ export function createInitialActorState(conversationId: string): ActorState {
 
 export function getConversationPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
-  // If prompts are waiting although no turn is running, the host is disconnected or the conversation is archived.
+  // No turn is running. If prompts are waiting nevertheless, the actor is blocked, because the host is disconnected or
+  // the conversation is archived.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
@@ -158,8 +159,8 @@ const STOP_UNCONFIRMED =
   'The host’s computer lost its connection, so the agent may still be working.';
 
 /**
- * Returns the metadata of an answer whose turn is being stopped. If the host is disconnected, the metadata warns that
- * the agent may still be working.
+ * Returns the status to show while a turn is being stopped. Warns if the host is disconnected, because the agent may
+ * still be working.
  */
 const stopProgress = ({ hostReachable }: StepConditions) =>
   hostReachable
@@ -307,7 +308,7 @@ class Step {
     this.stopping = false;
   }
 
-  /** Cancels the waiting prompts that contain results of a turn's subagents. Called after the turn was stopped. */
+  /** Cancels the queued prompts with which a stopped turn's subagents would have reported their results. */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
       if (isUserPrompt(record.command) || getIdOfFirstAnswerToPrompt(record) !== requestTurn)
@@ -378,7 +379,8 @@ function createCommandRecord(event: CommandEvent, sequence: number): CommandReco
     snapshot: null,
     turn_started_at: null,
     turn_elapsed_ms: null,
-    // An interrupt is a steering message for the running turn. `since` determines the order of steering messages.
+    // An interrupt is a message with which the user steers the running turn. `since` determines the order of these
+    // messages.
     steers:
       command.kind === 'interrupt'
         ? { command_id: command.expected_active_command_id ?? null, since: sequence }
@@ -417,7 +419,8 @@ function promoteToSteering(step: Step, request: CommandRecord): void {
     !waitingPrompt.interrupt_reserved;
   step.accepted = step.save({ ...request, promotion_applied: canPromote });
   if (!waitingPrompt) return;
-  // Stores the outcome even if the prompt can't be turned into a steering message.
+  // Stores the result of the request with the waiting prompt, even if the prompt can't be turned into a steering
+  // message.
   step.wait({
     ...waitingPrompt,
     latest_promotion_outcome: { applied: canPromote, actor_sequence: sequence },
@@ -488,7 +491,8 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const snapshot = createSnapshot(step, turn, report);
   if (!runningTurn) {
-    // After a turn has ended, a report may still add suggestions to its answer, but must not change its status.
+    // Accepts a report after the turn has ended only if it keeps the status. Such a report may add suggestions to the
+    // answer.
     const hasSameStatus = turn.snapshot?.status === report.status;
     if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {
@@ -569,7 +573,8 @@ function cancelPromptsOfAuthor(step: Step, authorId: string | null): void {
   const turn = step.active;
   if (!turn || !isAffected(turn)) return;
   const { hostReachable } = step.conditions;
-  // If a disconnected runtime hasn't reported the turn yet, it may start the turn as soon as it reconnects.
+  // The runtime may have received this turn without reporting it before it was disconnected. In that case, it may still
+  // start the turn when it reconnects.
   const mayStartLater = !hostReachable && turn.snapshot === null;
   const mustEnd = isEverythingWithdrawn || mayStartLater;
   if (!mustEnd) return;

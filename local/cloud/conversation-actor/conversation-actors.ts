@@ -69,8 +69,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessionManager(context, {
-    // Pending steps must run before a new runtime is registered, because they could otherwise start turns on it before
-    // its outdated turns are stopped.
+    // Runs pending steps before a new runtime registers. Otherwise, they could start turns on it before its outdated
+    // turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);
@@ -229,7 +229,7 @@ export function createConversationActors(
     },
     runtimeOf: serving.runtimeOf,
     withdraw(conversationIds, authorId) {
-      // Pending prompts must be stored before they can be canceled.
+      // Stores the pending prompts first, because only stored prompts can be canceled.
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;

@@ -108,7 +108,7 @@ export function createConversationNotifier(
       }
     },
 
-    /** Discards the delayed updates of a deleted conversation. */
+    /** Called when a conversation was deleted. Discards its updates that haven't been sent yet. */
     forget: endPause,
 
     close(): void {

@@ -43,7 +43,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // If no turn was found by its ID, searches for an answer that suggests the text of this prompt.
+  // Finds the answer that suggested this prompt by the prompt's text, because its turn wasn't found by ID.
   const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

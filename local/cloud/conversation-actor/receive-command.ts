@@ -64,7 +64,7 @@ export async function storeConversationCommandOnce(
     return stored && parseStoredCommand(stored);
   };
   const result = await stepQueue.submit(conversation_id, ({ host }) => {
-    // `host` is null if the conversation doesn't exist yet.
+    // `host` is null if the conversation doesn't exist yet. It can be created only if the caller allows this.
     if (!host && !prepareToStoreNewConversation)
       throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
     const knownRecord = findRecord(command_id);
@@ -80,7 +80,7 @@ export async function storeConversationCommandOnce(
     const storeConversation = knownRecord ? undefined : prepareToStoreNewConversation?.();
     return decideCommand(command, knownRecord, target, storeConversation);
   });
-  // `known` is the record of a command that was already stored.
+  // The command was already stored, so returns the existing record.
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) {
     throw new Error('Your message or command was not saved in the chat. Try again.');

@@ -25,7 +25,10 @@ export interface RuntimeAssignmentOptions {
   hostAwayMs: number;
 }
 
-/** Creates the event that tells an actor which of its turns are still running on a newly connected runtime. */
+/**
+ * Creates the event that tells a conversation's actor that a runtime has connected, and which of its turns still run
+ * there.
+ */
 function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string): ActorEvent {
   const alive = openTurns.filter((turn) => turn.conversation_id === conversationId);
   return {
@@ -113,7 +116,7 @@ export function createRuntimeAssignerForConversations(options: RuntimeAssignment
       return { host, runtime, hostReachable: runtime !== null && knowsState };
     },
 
-    /** Must be called whenever a conversation's state has changed. */
+    /** Records a conversation's new state. Must be called after each change. */
     note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
         if (runtime && !atWork.has(conversationId)) servingRuntimes.set(conversationId, runtime);

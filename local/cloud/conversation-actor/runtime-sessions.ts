@@ -106,7 +106,7 @@ export function createRuntimeSessionManager(
   );
   const server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
   const live = new Map<string, { runtime: ConnectedRuntime; socket: WebSocket }>();
-  /** The signed-in session with which each socket was opened. */
+  /** Maps each WebSocket to the session of the user who opened it. */
   const openedBy = new Map<WebSocket, string>();
   const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
 

@@ -55,7 +55,7 @@ export function addMiddlewareThatRecordsChatCheckouts(
     if (operation_name !== CREATE_WORKTREE_OPERATION) return;
     const { data } = createdWorktreeSchema.safeParse(await c.res.clone().json());
     const row = conversations.conversation(chatBefore.id);
-    // Records the worktree only if the chat is still on the computer where the worktree was created.
+    // Whether the chat is still on the computer where the worktree was created. Only then is the worktree recorded.
     const hasStayed =
       row?.host_id === chatBefore.host_id && row.host_device_id === chatBefore.host_device_id;
     if (!data || !hasStayed) return;

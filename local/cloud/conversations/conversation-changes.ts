@@ -91,7 +91,8 @@ export function createConversationEditor(services: ConversationServices) {
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);
       const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
-      // Cancels waiting prompts, so that they don't run on the project owner's computer after the chats move there.
+      // Cancels the prompts that wait in the former member's chats. Otherwise, they would run on the project owner's
+      // computer, to which these chats are about to move.
       actors.withdraw(ids(hosted), null);
       actors.withdraw(ids(chats), formerMemberId);
       database.transaction(() => {

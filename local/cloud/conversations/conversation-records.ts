@@ -49,7 +49,10 @@ export function createConversationRecordBuilder(services: RecordServices) {
     };
   }
 
-  /** While the host is offline, prompts can't be submitted, because the user wouldn't see that they are waiting. */
+  /**
+   * Returns what the user may do with the runtime. Prompts are refused while the host is offline, because the user
+   * wouldn't see that they are waiting.
+   */
   const runtimeAccess = (status: string) => {
     const isThere = status === 'connected';
     return {

@@ -13,7 +13,7 @@ export function createTitleFromPrompt(prompt: string): string | null {
         .replace(/\s+/g, ' ')
         .trim(),
     );
-  // Prefers a line with letters or digits to one like "---" or "{".
+  // Chooses the first line that contains letters or digits, rather than one like "---" or "{".
   const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
   return text ? shortenTextWithEllipsis(text, LONGEST) : null;
 }

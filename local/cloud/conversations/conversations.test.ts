@@ -64,7 +64,7 @@ async function newProject(name: string, count: number) {
   );
   const chats: string[] = [];
   for (let n = 0; n < count; n += 1) {
-    // Waits until the clock has advanced, because lists are sorted by time in milliseconds.
+    // Waits until the clock shows a new millisecond, so that the next chat gets a later time and is sorted correctly.
     const last = Date.now();
     while (Date.now() === last) await nextTurn();
     const chat = await host.json<Chat>('POST', '/chat/conversations', {

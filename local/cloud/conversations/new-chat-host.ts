@@ -60,6 +60,6 @@ export function chooseHostForNewChat(
       'The project folder is not available on the host’s computer.',
     );
   }
-  // The chat has no checkout yet, because the owner's computer will create a separate worktree for it.
+  // The chat has no checkout yet: the owner's computer will create a worktree for it.
   return { ...getHostOfCheckout(ownerCheckout), execution_binding_id: null };
 }

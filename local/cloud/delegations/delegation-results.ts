@@ -29,7 +29,7 @@ export function createSubagentResultSender(
     if (!delegation || !hasResult(delegation)) return;
     const { id, parent_id, request_turn_id, title, state, model_selection } = delegation;
     const author_id = actors.authorOfTurn(childId, delegation.command_id);
-    // Discards the result if the user for whom the subagent worked has left the chat.
+    // Discards the subagent's result if the user for whom it worked has left the chat since the work began.
     if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({
@@ -50,8 +50,7 @@ export function createSubagentResultSender(
 
   function sendResultWithRetries(childId: string): void {
     sendResult(childId).catch((error: { status?: number }) => {
-      // Doesn't try again if the service refuses the result: it was already sent, or the parent conversation was
-      // deleted.
+      // A 4xx response is final: the result was already sent, or the parent conversation was deleted. Don't retry.
       if (error.status && error.status < 500) return;
       console.error('[cloud] The result of a subagent could not be stored:', error);
       const timer = setTimeout(() => {

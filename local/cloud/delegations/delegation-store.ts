@@ -30,7 +30,10 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** Must match `getIdOfFirstAnswerToPrompt`, which returns the same value in TypeScript. */
+/**
+ * Returns the SQL expression for the value that `getIdOfFirstAnswerToPrompt` computes in TypeScript. Both must give the
+ * same result.
+ */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -67,7 +70,7 @@ export function createSubagentStore(database: Database.Database) {
   );
   const read = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ? AND d.id = ?`);
   const ofChild = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.child_id = ?`);
-  // A result has already been sent if the parent conversation contains a command with it.
+  // Finds subagent results that haven't been sent. A sent result appears as a command in the parent conversation.
   const unsentResults = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands

@@ -213,7 +213,7 @@ it('if a turn is stopped, its subagents are stopped and their results are discar
   expect(stopped.map(({ conversation_id }) => conversation_id).sort()).toEqual(
     [run.child_conversation_id, slow.command.conversation_id].sort(),
   );
-  // One subagent finishes by itself just before it would be stopped.
+  // Lets one subagent finish by itself just before the request to stop takes effect.
   endChild(run);
   runtime.report(slow.command.conversation_id, slow.command.command_id, 2, 'canceled');
   await vi.waitFor(async () =>

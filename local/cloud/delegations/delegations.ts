@@ -150,7 +150,7 @@ export function createSubagentModule(
         });
       };
     });
-    // The user may have stopped the turn while its agent was starting this subagent.
+    // Stops the new subagent if the user stopped the turn while its agent was starting it.
     stopUnwanted(parentId);
     const delegation = store.find(parentId, id);
     if (!delegation) throw notFound();

@@ -121,7 +121,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     /** Returns the names of the variables for which the user has entered a value. */
     givenNames: (run: Deployment): string[] => Object.keys(decryptValues(run)),
 
-    /** Returns whether a deployment already has these values. */
+    /** Returns whether a deployment already uses these values for its environment variables. */
     has(run: Deployment, given: AppValues): boolean {
       const values = decryptValues(run);
       return Object.entries(given).every(([name, value]) => values[name] === value);

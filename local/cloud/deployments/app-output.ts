@@ -28,7 +28,7 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
         await appendFile(file, text, { mode: 0o600 });
         return;
       }
-      // Replaces the file with the log in memory, which is shorter, because it contains only the latest output.
+      // Starts the log file over. The log in memory, which holds only the latest output, is written in its place.
       fileLength = 0;
       await writeFile(file, log.text, { mode: 0o600 });
     }

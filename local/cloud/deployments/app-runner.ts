@@ -17,7 +17,7 @@ interface AppRunnerOptions {
 
 interface LiveSite {
   site: Promise<Site>;
-  /** Cancels the start of the app. */
+  /** Used to cancel the app's start. */
   starting: AbortController;
   /** The number of requests and connections that are using the app. */
   visits: number;
@@ -127,7 +127,9 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
     }
   }
 
-  /** Starts the apps one after the other, because starting them all at once would slow down the user's computer. */
+  /**
+   * Starts the recently visited apps one after the other, because starting all at once would slow down the computer.
+   */
   async function wake(): Promise<void> {
     if (isClosed) return;
     for (const id of getAlwaysRunning()) {
@@ -221,10 +223,10 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
     /** Starts the apps that were visited last. */
     wake,
 
-    /** Adds a version whose program has just been started. */
+    /** Registers a version whose program has just been started, so that it receives requests. */
     take: (id: string, site: Site) => void addSite(id, async () => site),
 
-    /** Ends the program of a version once it has finished its responses, or after a time limit. */
+    /** Ends a version's program once it has answered all open requests, or after a time limit. */
     retire,
 
     running: async (id: string): Promise<Site | null> =>

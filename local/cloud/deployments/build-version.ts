@@ -65,7 +65,8 @@ export async function buildAppVersion(options: BuildOptions): Promise<void> {
   const env = {
     ...options.variables,
     NODE_ENV: 'production',
-    // Some build scripts install packages in another folder, and need the development dependencies there, too.
+    // Installs development dependencies in all folders, because some build scripts install packages in another folder
+    // and need them there.
     NPM_CONFIG_INCLUDE: 'dev',
     ...programs,
   };

@@ -20,7 +20,10 @@ interface BuiltFile {
 /** The recorded files, by their path relative to the version's folder. */
 export type BuiltFiles = Map<string, BuiltFile>;
 
-/** The path of the record. It is in the `.git` folder, so that the app doesn't find it, and visitors can't read it. */
+/**
+ * The path of the file that lists the built files. It is in `.git`, so that the app doesn't find it, and visitors can't
+ * read it.
+ */
 const RECORD_FILE = '.git/built-files.json';
 /** Folders for git, packages and compiled Python code, which contain no data of apps. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
@@ -54,7 +57,7 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   const builtFiles: BuiltFiles = new Map();
 
   async function searchFolder(subfolder: string): Promise<void> {
-    // Some folders can't be read, and a running app may delete folders at any time.
+    // Treats unreadable folders as empty. A running app may also delete folders at any time.
     const entries = await readdir(join(folder, subfolder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       const path = join(subfolder, entry.name);
@@ -128,7 +131,7 @@ export async function recordFilesBuiltAtFirstStart(
       previousAppVersionFolder !== null &&
       (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // Marks new files in the same way as those from before the build, because the build hasn't created them.
+    // Treats new files like those that existed before the build, because the build hasn't created them.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }

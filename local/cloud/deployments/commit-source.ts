@@ -34,7 +34,7 @@ export function createRepositoryFinder(
   const foldersOf = (projectId: string, owner: string) =>
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
-  /** Leaves out the folders of this computer's owner, so that other users can't publish the owner's files. */
+  /** Leaves out the folders of the computer's owner. Otherwise, another user could publish the owner's files. */
   async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
     const hostFolders = projects
       .projectsOf(hostAccountId)

@@ -65,7 +65,8 @@ async function findAdvice(
   const { folder, given: definedNames } = failed;
   if (message.startsWith(EMPTY_PAGE))
     return suggestMissingEnvironmentVariables(folder, message, definedNames);
-  // A type error is a mistake in the app's code, so none of the advice below would help.
+  // Looks for the reason in the log, unless there was a type error. That is a mistake in the app's code, which no
+  // advice about the environment would fix.
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (

@@ -105,8 +105,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // The deployment was deleted, or is waiting for the user to enter values. If it continues later, the commit is
-      // checked out again.
+      // Deletes the version's files, because the deployment was deleted or is waiting for the user to enter values. If
+      // it continues, the commit is checked out again.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -120,7 +120,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await recordBuiltFiles(version, filesBeforeBuild);
 
     await enterStage('deploying');
-    // Lets other deployments begin, because an app may take minutes until it responds.
+    // Lets the next deployment start building while this app starts, which may take minutes.
     letOthersBuild(running);
     const former = store.deployedOf(run.project_id);
     let missing: string | null = null;
@@ -231,7 +231,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       })
       .finally(() => {
         underWay.delete(running.projectId);
-        // Deletes the files if the project was deleted while the deployment was ending.
+        // If the project was deleted before the deployment ended, its files are no longer needed.
         if (!isClosed && !store.read(running.id)) void removeVersion(running.id);
         if (beingBuilt === running) beingBuilt = null;
         release();
@@ -260,7 +260,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     wake,
     removeVersion,
     tidy,
-    /** Returns the output of the deployment so far, or the reason why it hasn't begun. */
+    /** Returns the deployment's output so far, or why it hasn't started yet. */
     logOf(run: Deployment): string {
       const running = runningOf(run.id);
       if (running) return running.log.text;

@@ -21,7 +21,7 @@ export interface Deployment {
   failure_stage: Stage | null;
   /** Explains to the user why the deployment failed. */
   error: string | null;
-  /** Explains to the user what doesn't work in a live version. */
+  /** If a part of the live version doesn't work, explains the problem to the user. Otherwise null. */
   missing: string | null;
   /** The output of the deployment, which is stored when the deployment has ended. */
   log: string;
@@ -38,8 +38,8 @@ export interface Deployment {
    */
   environment: string | null;
   /**
-   * The encrypted values with which the next deployment begins, if the user has changed them since this version went
-   * live.
+   * The encrypted environment variables for the next deployment, or null if they haven't changed since this version
+   * went live.
    */
   next_environment: string | null;
   /** A JSON list of the environment variables that the version's files declare. */
@@ -193,8 +193,8 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     /** Reserves the label, which becomes the host name of the app. Returns false if another project has it. */
     takeLabel: (projectId: string, label: string) => insertLabel(projectId, label) > 0,
     /**
-     * Returns the version to which the address with this label leads. The result is cached, because every request to an
-     * app needs it.
+     * Returns the deployment that serves the subdomain `label`. The result is cached, because every request to an app
+     * needs it.
      */
     deployedAt(label: string): Deployment | null {
       const cachedDeployment = deployedByLabel.get(label) ?? readDeployedAt(label);

@@ -116,7 +116,7 @@ it('visitors can read the pages of a project without a server, but no files outs
     ['/style.css', 200, 'h1 { color: red }'],
     ['/guide/', 200, 'Guide'],
     ['/guide', 301, ''],
-    // A client-side route, for which the server has no file.
+    // A client-side route, for which the server has no file, so it sends the first page.
     ['/products/7', 200, '<h1>Hello</h1>'],
     ['/missing.png', 404, 'Not found.\n'],
     ['/.env', 404, 'Not found.\n'],
@@ -188,7 +188,7 @@ it('a published app includes the submodules and Git LFS files that are available
   page.commit({ 'index.html': 'x' });
   const allowed = ['-c', 'protocol.file.allow=always'];
   page.git(...allowed, 'submodule', '--quiet', 'add', part.folder, 'part');
-  // A submodule that was never fetched on this computer.
+  // The tree entry of a submodule whose commit was never fetched on this computer.
   const elsewhere = ['160000', page.git('rev-parse', 'HEAD'), 'unknown'].join(',');
   page.git('update-index', '--add', '--cacheinfo', elsewhere);
   const large = 'A film';
@@ -271,7 +271,7 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   const next = await slow.publish(slow.commit(createTestServerFiles('next')));
   while (!existsSync(note)) await wait(20);
 
-  // Other users can neither see nor cancel the deployment.
+  // Checks that a user who isn't a member can neither see nor cancel the deployment.
   const foreign = await stranger.request('GET', `/deployments?project_id=${slow.id}`);
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);

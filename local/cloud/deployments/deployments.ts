@@ -202,8 +202,8 @@ export function createDeploymentModule(services: DeploymentServices) {
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const existingRun = underWay.find((run) => run.commit_sha === expected_sha);
         if (existingRun) return c.json(describe(existingRun));
-        // Cancels deployments that still wait for values. If they continued later, they would replace the newer version
-        // that is published now.
+        // Cancels deployments that still wait for the user to enter variables. If they continued later, they would
+        // replace the newer version that is published now.
         for (const run of underWay) if (run.awaited_names) runs.cancel(run);
         reserveAddress(project_id);
         const run = store.add({

@@ -21,7 +21,9 @@ interface EnvironmentRouteOptions {
   wake(): void;
 }
 
-/** The name under which the API lists an app. Each project has only one. */
+/**
+ * The name under which the API lists a project's app. Every app has the same name, because each project has only one.
+ */
 const SERVICE = 'app';
 
 const refuse = (code: string, message: string) => new CloudError(422, code, message);
@@ -148,7 +150,8 @@ export function addEnvironmentRoutes(
     const live = liveVersion(project_id);
     const answer = (run: Deployment) =>
       c.json({ configured_names: Object.keys(given), deployment: describe(run) });
-    // Returns the same deployment if the client repeats a request whose response was lost.
+    // If a client repeats a request because the response was lost, returns the deployment that the first request
+    // created.
     const saved = store
       .underWayOf(project_id)
       .find((run) => !run.is_cancelled && environments.has(run, given));

@@ -22,7 +22,10 @@ export function createEnvironmentVariableStore(database: Database.Database) {
     ),
     /** Returns the current version number of a project's environment variables. It increases with each change. */
     highestVersion: (projectId: string) => findHighestVersion(projectId)?.version ?? 0,
-    /** Returns the newest version of the variables with which a later deployment has failed, or null. */
+    /**
+     * Returns the newest version of the environment variables with which a deployment after this one has failed, or
+     * null.
+     */
     failedVersion: ({ project_id, environment_version }: Deployment) =>
       findNewestFailedVersion(project_id, environment_version)?.version ?? null,
     addedNames: (projectId: string) => names(projectId).map(({ name }) => name),

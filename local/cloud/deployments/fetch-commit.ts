@@ -11,7 +11,8 @@ export async function hasCommit(
   commit: string,
   isBare: boolean,
 ): Promise<boolean> {
-  // Git's setting `safe.bareRepository` can prevent git from detecting a bare repository.
+  // Names the repository explicitly if it is bare, because git's setting `safe.bareRepository` can prevent git from
+  // detecting it.
   const repositoryArguments = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...repositoryArguments, 'cat-file', '-e', `${commit}^{commit}`];
   return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getCloudServiceGitPath() }));

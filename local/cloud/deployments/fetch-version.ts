@@ -56,7 +56,7 @@ async function findLargeFile(lfsFolders: Iterable<string>, id: string): Promise<
 async function copyLargeFiles(versionFolder: string, checkouts: readonly string[]): Promise<void> {
   const pointerPaths = await listPointers(versionFolder);
   if (pointerPaths.length === 0) return;
-  // Worktrees of the same repository share this folder, so it can occur several times.
+  // Worktrees of the same repository share one LFS folder, so the list can contain duplicates.
   const lfsFolders = await Promise.all(
     checkouts.map(async (folder) => {
       const gitFolder = await runGit(['rev-parse', '--git-common-dir'], folder);

@@ -49,7 +49,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
   opening.catch(() => {});
 
   return {
-    /** Returns a remark for the user on what doesn't work, and throws an error if visitors would see nothing. */
+    /** Returns a remark for the user if a part doesn't work. Throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;

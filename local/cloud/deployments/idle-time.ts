@@ -1,7 +1,9 @@
 import { getProcessTree } from '../../../base/node/process-tree';
 import { listProcesses } from '../../../base/node/processes';
 
-/** Idle programs, even those that wake up once a second, use less than this share of the processor's time. */
+/**
+ * The share of processor time below which a program counts as idle. Even programs that wake up once a second use less.
+ */
 const WAITING_SHARE = 0.005;
 
 /** Measures how long a program and its child processes have neither printed anything nor used the processor. */

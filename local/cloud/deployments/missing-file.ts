@@ -27,7 +27,7 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
   const program = START_FILE_NOT_FOUND.exec(log)?.[1];
   if (!program) return null;
   const path = relative(await realpath(folder), program);
-  // AdonisJS builds the app into this folder, where it also has to be started.
+  // AdonisJS puts the built app into the `build` folder, and the app must be started from there.
   if (await readFileStatus(resolve(folder, 'build', path))) {
     return `The build writes “${path}” to the folder “build”. In package.json, change the "start" script to "cd build && node ${path}".`;
   }

@@ -42,7 +42,8 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
   });
   if (namesInErrors.length > 0) return [...new Set(namesInErrors)];
 
-  // If no error names a variable, returns the variables in the code whose names suggest a secret or URL.
+  // Checks for errors about a missing secret or URL. They don't name the variable, so it must be guessed from the names
+  // in the code.
   const needsSecretOrUrl = errors.some((error) => NEEDS_VALUE.test(error));
   if (!needsSecretOrUrl) return [];
   return [...new Set(namesInCode.filter((name) => SECRET_OR_URL_NAME.test(name)))];

@@ -8,7 +8,7 @@ const QUIET_MS = 500;
 const CLICK_MS = 200;
 
 const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
-/** Returns whether the page has loaded, and whether it is empty. Waits for pending work, which may request data. */
+/** A script that waits until the browser is idle, then returns whether the page has loaded and whether it is empty. */
 const PAGE_STATE = `new Promise((resolve) => requestIdleCallback(() => resolve({
   isLoaded: document.readyState === 'complete',
   isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
@@ -60,7 +60,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, blockReq
     const { host, pathname } = new URL(url);
     if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
     const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
-    // Some apps send an HTML page for missing files.
+    // Some apps respond to requests for missing files with an HTML page, which doesn't count as the requested file.
     const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
     const isError = status >= 400 && status !== 401 && status !== 403;
     if (host === page.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);

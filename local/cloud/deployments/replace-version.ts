@@ -26,7 +26,10 @@ const TOO_SLOW =
 const FORMER_ENDS_FIRST =
   'The new version seems to need the live version’s port or database. Stopping the live version, then restarting the new one.\n';
 
-/** Starts the new version while visitors have to wait. Throws an error if this takes too long. */
+/**
+ * Starts the new version after the old one has stopped. Visitors wait in the meantime. Throws an error if this takes
+ * too long.
+ */
 async function startDuringInterruption({ start, signal }: NewVersion): Promise<Site> {
   const timeLimit = AbortSignal.timeout(MAX_INTERRUPTION_MS);
   try {
@@ -70,10 +73,12 @@ export async function replacePublishedVersion(
     const formerPorts = (await formerSite?.otherPorts()) ?? [];
     const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
     const isOver = () => signal.aborted || hasConflict();
-    // Some servers report no error if their port is taken. A missing port shows that such a server has failed.
+    // Waits until the new version listens on as many ports as the former one. Some servers don't report an error if
+    // their port is taken.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
-    // Without a conflict, ending the former version wouldn't help, so an error of the new version is final.
+    // If both versions can run side by side, the old one didn't cause the new version's error, so don't retry without
+    // it.
     const canRunTogether = hasAllServers && !hasConflict();
     if (canRunTogether || signal.aborted) {
       if (!newSite) throw startError;

@@ -28,8 +28,8 @@ class OwnAgent extends Agent {
 }
 
 /**
- * Closes idle connections after two seconds. Some apps close them a few seconds later, and could do so just when a
- * request is sent.
+ * Closes idle connections after two seconds, before the app does. Otherwise, an app might close a connection just as a
+ * request is sent on it.
  */
 const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
 
@@ -51,8 +51,8 @@ function sendResponse(
   response: ServerResponse,
   firstPart: Buffer = Buffer.alloc(0),
 ): void {
-  // Sends a short response in one piece. `response.cork` isn't used, because Node.js 22 would then end the response too
-  // early.
+  // Sends a short response in one piece. Corks the socket, because `response.cork` would make Node.js 22 end the
+  // response too early.
   const { socket } = response;
   socket?.cork();
   setImmediate(() => socket?.uncork());
@@ -78,7 +78,7 @@ async function sendUnlessPrivate(
     return;
   }
   response.writeHead(404).end('Not found.\n');
-  // Reads the rest of a complete response, so that its connection can be used for the next request.
+  // If the app's whole response has arrived, discards the unread part, so that the connection can be reused.
   if (answer.complete) answer.resume();
   else answer.destroy();
 }

@@ -16,7 +16,10 @@ export class ResourceConflict {
     this.isDatabaseLocked ||= DATABASE_LOCKED.test(text);
   };
 
-  /** Returns whether a program that listens on these ports may be the reason for the failure. */
+  /**
+   * Returns whether the new version may have failed because a program that listens on these ports uses its port or
+   * database.
+   */
   mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabaseLocked) return true;
     if (this.portMessage === null) return false;

@@ -79,7 +79,7 @@ describe('the proxy in front of a published app', () => {
     rmSync(folder, { recursive: true });
   });
 
-  /** Sends the address unchanged. `fetch` would normalize it. */
+  /** Sends the address exactly as written. `fetch` would normalize it and, for example, remove `..`. */
   const ask = (path: string, options: RequestOptions = {}): Promise<[number?, string?]> =>
     new Promise((resolve, reject) => {
       const { port } = door.address() as AddressInfo;

@@ -12,22 +12,22 @@ export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** The number of bytes at the beginning of a response that are compared with private files. */
 const COMPARED = 64 * 1024;
-/** Matches database journals, which may exist only for a moment, and package caches, which can contain server code. */
+/** Matches database journals, which a check for existing files could miss, and caches, which may hold server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
 /** Leaves out characters that may change when a server reads a file as text: “\r”, and all that aren't ASCII. */
 const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
 
-/** Decodes an address several times, because some servers do so, and would then find a private file. */
+/** Decodes an address repeatedly, as some servers do. Otherwise, a doubly encoded one could reach a private file. */
 function decode(url: string): string {
   let address = Buffer.from(url, 'latin1').toString();
   for (let pass = 0; pass < 3; pass += 1) address = decodePercents(address);
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns the beginnings of private files that the address may refer to. Responses that start with one are refused. */
+/** Returns the first bytes of private files that the address may name. Responses that start with them are refused. */
 async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
-  // An empty string blocks every response, because every text starts with it.
+  // Refuses every response, because each one starts with an empty string.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
@@ -39,28 +39,28 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
-    // Servers may convert code, so its text can't be compared. An empty string stands for any text.
+    // Servers may compile source files, so their content can't be recognized. An empty string matches any content.
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
     const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // The response may contain an older version of a file that has just changed.
+    // If the file has just changed, the response may contain the older version, so compares only two characters.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
 }
 
-/** Returns a function that checks whether a response contains a private file, or null if none is needed. */
+/** Returns a function that checks whether a response contains a private file, or null if no check is needed. */
 export async function createCheckForPrivateFileInResponse(url: string, rules: VisitorAccessRules) {
-  // File systems may record the time of a change up to 10 ms too early.
+  // Subtracts 20 ms, because file systems may record the time of a change up to 10 ms too early.
   const requestedAt = Date.now() - 20;
   const address = decode(url);
   const { files, names } = await rules.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
   if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
-  // If the address simply names files, and all of them are public, the response needs no check.
+  // If the address is a plain file path, and all files that match it are public, the response needs no check.
   const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(rules.isPrivate));

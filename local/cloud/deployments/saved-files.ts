@@ -108,9 +108,10 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     unchangedCommittedFiles,
   );
 
-  // A database must stay together with its journal, even if only the journal has changed.
+  // Derives the database's name from each journal's name, so that a database is moved together with its journal even if
+  // only the journal has changed.
   const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
-  // Uncommitted files in the same top-level folder as a changed file may belong to the app's data, too.
+  // If the app wrote to a top-level folder, treats the other uncommitted files in that folder as app data as well.
   const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
   writtenFolders.delete(null);
   const relatedFiles = files.filter((path) => {
@@ -118,8 +119,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // Lists the changed files last. If moving the files is interrupted, the related files can be found again only while
-  // the changed files exist.
+  // Moves the changed files last. If the move is interrupted, the next attempt needs them to find the related files
+  // again.
   return [...relatedFiles, ...writtenFiles];
 }
 

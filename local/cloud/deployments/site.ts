@@ -40,8 +40,8 @@ interface VersionStartOptions {
   onOutput: OnOutput;
   lostAfterMs?: number;
   /**
-   * Whether the version was already live. If so, some checks for new versions are skipped, so that the app stays
-   * online.
+   * Whether this version has been live before and is only started again. If so, some checks for new versions are
+   * skipped, so that the app stays online.
    */
   wasLive?: true;
 }
@@ -133,7 +133,7 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getBuiltProjectFiles(options.folder);
-  // If a version was already live, its top folder can be served even if `findAppToPublish` finds no app in it.
+  // If this version was live before, its top folder may be served again, even if `findAppToPublish` finds no app.
   const pagesOfLiveVersion =
     options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.

@@ -26,7 +26,7 @@ export function createFolderManagerForPublishedApps({
   savedFilesFolder,
 }: VersionFolderOptions) {
   const folderOf = (id: string) => join(versionsFolder, id);
-  /** The name begins with the date, so that users can find the newest folder. */
+  /** The name of the folder with an app's saved files begins with the date, so that users can find the newest one. */
   const getSavedFilesFolder = ({ id, project_id, created_at }: Deployment) =>
     join(savedFilesFolder, project_id, `${created_at.slice(0, DATE_LENGTH)}-${id}`);
   const idIn = (name: string) => name.slice(DATE_LENGTH + 1);

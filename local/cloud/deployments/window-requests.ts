@@ -17,7 +17,7 @@ export function createWindowRequestTracker(): {
   let lastRequestAt: number | null = null;
   return {
     recordRequest({ headers }) {
-      // Browsers send this header, but Node's `fetch` doesn't.
+      // Counts only requests from browsers, which send this header. Node's `fetch` doesn't send it.
       if (headers['sec-fetch-site']) lastRequestAt = performance.now();
     },
     async waitUntilWindowLoaded() {

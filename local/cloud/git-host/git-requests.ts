@@ -20,7 +20,7 @@ function refuse(request: IncomingMessage, response: ServerResponse, error: unkno
   response.writeHead(status, {
     'Content-Type': isPlain ? 'text/plain' : 'application/json',
     'Cache-Control': 'no-store',
-    // Closes the connection, because the rest of the request isn't read.
+    // Closes the connection after this early response, because the rest of the request body won't be read.
     ...(request.method === 'POST' && { Connection: 'close' }),
     ...(status === 401 && { 'WWW-Authenticate': 'Basic realm="Vostrel Git"' }),
   });

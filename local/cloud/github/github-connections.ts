@@ -77,7 +77,8 @@ export function createGitHubConnectionManager(
 
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
     const renewed = refreshToken ? await github.renew(refreshToken) : null;
-    // Stores the renewed tokens, unless the user has reconnected or disconnected in the meantime.
+    // Stores the renewed tokens only if the old ones are still stored, because the user may have reconnected or
+    // disconnected in the meantime.
     replaceTokens(renewed && seal(row.account_id, renewed), row.account_id, row.tokens);
   }
 

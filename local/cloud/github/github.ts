@@ -56,7 +56,10 @@ const migrationBody = z.object({
 
 const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnected' };
 
-/** Always reports that the GitHub App is installed, because publishing works without it. */
+/**
+ * Always reports that the GitHub App is installed. Otherwise, the desktop would wait for its installation, although
+ * publishing works without the app.
+ */
 const PREFLIGHT = { enabled: true, installed: true };
 
 /** Connects accounts with GitHub through the user's own GitHub App. */
@@ -138,7 +141,7 @@ function connectionRoutes(
     const { flow_id } = readBody(c, flowBody);
     const flow = flowOf(flow_id, caller);
     if (!flow) return c.json({ pending: false, connected: false });
-    // The user may have canceled the sign-in or disconnected while the service was waiting for GitHub.
+    // Returns whether the sign-in is still wanted. The user may have canceled it or disconnected in the meantime.
     const isCurrent = () =>
       flowOf(flow_id, caller) === flow && connections.revision(caller.userId) === flow.revision;
     try {

@@ -118,7 +118,8 @@ export function createModuleThatForwardsActionsToHost(
     if (ABOUT_PULL_REQUESTS.test(operation_name)) {
       Object.assign(result, await sources.sourceOf(checkout.projectId));
     }
-    // Lets the desktop use the GitHub App instead of the command-line tool `gh`, which may not be installed.
+    // For projects on GitHub, lets the desktop use the GitHub App, because the command-line tool `gh` may not be
+    // installed.
     if (sources.isOnGitHub(checkout.projectId)) result.repositoryClientEnabled = true;
     return result;
   }

@@ -138,7 +138,7 @@ export function createRealtimeMessageServer(
     const configuration = [
       'host: "127.0.0.1"',
       'port: -1',
-      // Responses can contain whole diffs.
+      // Allows messages of 8 MB, because responses can contain whole diffs.
       'max_payload: 8MB',
       // The default of two seconds is too short for clients to sign in on a busy computer.
       'authorization: { timeout: 30 }',

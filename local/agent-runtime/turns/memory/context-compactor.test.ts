@@ -13,7 +13,7 @@ let folder: string;
 let memory: ConversationMemory;
 let asked: string[];
 let compacted: number[];
-/** A text that the simulated provider refuses to summarize because of its content. */
+/** The simulated provider refuses to summarize conversations that contain this text. */
 let refused = '';
 
 beforeEach(async () => {
@@ -118,7 +118,7 @@ it('if removing tool results is not enough, older turns are summarized, but the 
   expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
   expect(memory.checkout).toEqual({ Commit: 'e' });
-  // Turns that are part of the summary must not be added again.
+  // Adds a turn that the summary already covers. It must not appear in the conversation again.
   await memory.addMissingTurns([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);
   expect(told()).not.toContain('Prompt a.');
 });

@@ -75,10 +75,11 @@ export function removeOldestFilesIfConversationIsTooLarge(
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  // Keeps all files after the model's last output, because the model hasn't seen them yet.
+  // The model hasn't seen the files that were added after its last output, so keep all of them.
   let firstKeptIndex = 0;
   for (const sizes of fileSizes.slice(0, findIndexAfterLastModelOutput(entries))) {
-    // Removes many files at once, because every change of old messages invalidates the provider's prompt cache.
+    // Once the limit is reached, removes files from the context until it is half empty. Removing them one by one would
+    // invalidate the prompt cache each time.
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;

@@ -99,7 +99,8 @@ it('the record of a conversation can be read and continued after its file was cu
           ? [content.filter(({ type }) => type === 'tool-call').length]
           : [],
       );
-    // Every call in the conversation must have exactly one result, because providers refuse anything else.
+    // Counts the results after each message with calls. Each call must have exactly one result, because providers
+    // refuse anything else.
     const answered = resultsIn(cut.messages()).map((results) => results.length);
     expect(answered).toEqual(calls.filter((count) => count > 0));
     await cut.add({ type: 'remark', text: 'after the cut' });

@@ -90,8 +90,8 @@ export class ConversationMemory {
   }
 
   /**
-   * Adds turns that are missing in this record, for example because they ran on another computer. Does nothing if the
-   * record already contains the given prompt, because turns can only be added at the end.
+   * Adds earlier turns that this record lacks, such as those from another computer. Does nothing if the record already
+   * contains `prompt`, because earlier turns can't be inserted before it.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
     const knownIds = new Set(this.#entries.flatMap(getCommandIds));

@@ -141,7 +141,7 @@ function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMes
         { role: 'user', content: entry.prompt || '(no text)' },
         { role: 'assistant', content: entry.answer || '(no answer)' },
       ];
-    // The model's messages in one step.
+    // The messages that the model wrote in one step.
     case 'said': {
       const lastMessage = entry.messages.at(-1);
       // Removes unfinished reasoning, which older versions of Vostrel saved. Providers refuse messages that contain it.

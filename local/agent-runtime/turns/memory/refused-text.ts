@@ -12,7 +12,7 @@ const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).include
  */
 function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
-    // A prompt, or another message from the user.
+    // The agent has received a prompt or another message from the user.
     case 'heard':
       return [
         {

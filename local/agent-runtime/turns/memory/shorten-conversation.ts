@@ -75,7 +75,8 @@ export function removeOversizedResults(
       return entry;
     }
     const isText = output.type === 'text' || output.type === 'error-text';
-    // If no result has been kept yet, shortens this one instead, so that the model can read at least a part of it.
+    // Leaves out this result if an earlier one has been kept. Otherwise shortens it, so that the model can read at
+    // least a part of it.
     if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
     remainingCharacters = 0;
     hasKeptResult = true;
@@ -98,7 +99,7 @@ export function findIndexOfFirstEntryToKeep(
     characters += countCharactersAsJson(entry);
     const hasKeptStep = firstKept < entries.length;
     if (characters > maxCharacters && hasKeptStep) break;
-    // A tool result must stay together with its call, so it can't be the first entry that is kept.
+    // The kept entries can't begin with a tool result, because it would be separated from its call.
     if (entry?.type !== 'result') firstKept = index;
   }
   return firstKept;
@@ -116,13 +117,13 @@ export function replaceOldEntriesWithSummary(
 ): MemoryEntry[] {
   const olderEntries = entries.slice(0, firstKeptIndex);
   const newerEntries = entries.slice(firstKeptIndex);
-  // Entries of the type `heard` are prompts.
+  // Finds the prompt that started the turn. Prompts are stored as entries of the type `heard`.
   const startOfTurn = olderEntries.findIndex(
     (entry) => entry.type === 'heard' && entry.command_id === currentTurnId,
   );
   const entriesOfTurn = startOfTurn < 0 ? [] : olderEntries.slice(startOfTurn);
   const prompts = entriesOfTurn.filter(({ type }) => type === 'heard');
-  // Each entry with rules contains all of them, so only the last one is needed.
+  // Each rules entry repeats the complete rules, so only the latest one is kept.
   const rules = newerEntries.some(isRules) ? undefined : olderEntries.findLast(isRules);
   const hasNewerPlan = findLastPlan(newerEntries) !== undefined;
   return [

@@ -46,7 +46,8 @@ function readEntries(output: string): Entry[] {
         deletions: 0,
         ...(previousName !== undefined && { previous_filename: previousName }),
       },
-      // “T” means that the type has changed, for example from a file to a symbolic link.
+      // The status "T" means that the file's type has changed, for example to a symbolic link. `git diff` lists such a
+      // file twice.
       isTwofold: letter === 'T',
     });
   }

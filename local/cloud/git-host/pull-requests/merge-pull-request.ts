@@ -51,7 +51,10 @@ export function createPullRequestMerger({
     };
   }
 
-  /** Returns the last commit of this branch that an earlier pull request has already merged, or null. */
+  /**
+   * If an earlier pull request has already merged a part of this branch, returns the last commit that it merged.
+   * Otherwise returns null.
+   */
   function findMergedHead({ pullRequest, references }: CurrentPullRequest): string | null {
     const { project_id, head, base } = pullRequest;
     const mergedPullRequest = store
@@ -89,7 +92,8 @@ export function createPullRequestMerger({
     } catch (error) {
       const references = await refs.references(project_id);
       const reached = references.get(baseBranch);
-      // Git may report an error, such as a timeout, after it has already updated the branch.
+      // Git may report an error, such as a timeout, although it has already updated the branch. In that case, the push
+      // has succeeded.
       if (reached === commit) return;
       if (references.get(headBranch) !== head) throw createHeadBranchChangedError();
       throw reached === base ? error : createBaseBranchChangedError(branches.base);
@@ -145,7 +149,7 @@ export function createPullRequestMerger({
         );
       }
 
-      // Stores the merge commit before the base branch is updated. After an interruption, the merge counts as
+      // The merge commit is stored before the base branch is updated. After an interruption, the merge counts as
       // successful if the base branch contains this commit.
       const { commit } = merged;
       store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });

@@ -76,7 +76,7 @@ export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>)
       return { head, base };
     },
 
-    /** Returns how pushes have affected an open pull request. */
+    /** Returns whether pushes have merged or closed a pull request, or whether it is still open. */
     async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;
       const head = known.get(getBranchRef(pullRequest.head));
