@@ -18,7 +18,7 @@ const encode = (text: string) => encodeURIComponent(text).replaceAll('%40', '@')
  */
 export function sanitizeMailtoLink({ pathname, search }: URL): string {
   const addresses = decode(pathname).split(',').map(encode).join(',');
-  // Doesn't use `URLSearchParams`, which would turn plus signs into spaces.
+  // Splits the query manually, because `URLSearchParams` would turn plus signs into spaces.
   const fields = search
     .slice(1)
     .split('&')

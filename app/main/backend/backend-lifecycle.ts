@@ -117,7 +117,7 @@ export function createBackendLifecycle<Connection extends BackendConnection>({
       console.error('Backend initialisation failed:', error);
       failure = toIpcFailure(error, 'An unexpected error occurred.').error;
       onConnectionFailed?.();
-      // Discards the connection that could not be initialized.
+      // The connection could not be initialized, so forget it, unless another one has replaced it.
       if (built && built === backend) backend = null;
     }
     isInitializing = false;

@@ -59,8 +59,8 @@ export interface BackendConfig {
   sidecar: SidecarClientConfig;
   sessionStorage: SessionStorage;
   /**
-   * Provides the saved API keys and the sign-ins found on this computer. If this is missing, the runtime gets only the
-   * access token.
+   * Provides the saved API keys and the sign-ins found on this computer. Without it, the runtime gets only the access
+   * token.
    */
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
@@ -264,7 +264,8 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async refreshAuthenticationCredentials(): Promise<void> {
-    // If the runtime isn't configured yet, sends the whole configuration, which already includes the new credentials.
+    // If the runtime still lacks its configuration, sends all of it. It includes the changed credentials, so they
+    // needn't be sent separately.
     if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }
@@ -335,7 +336,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   replaceSidecarProjectPaths = async (paths: Iterable<string>): Promise<void> =>
     this.requireLocalSidecarClient().replaceProjectPaths(paths);
 
-  /** Doesn't wait, but throws an error if the agent runtime isn't ready. */
+  /** Despite its name, never waits: throws an error if the agent runtime isn't ready. */
   awaitSidecarReady(): void {
     if (!this.initialized || !this.sessionStorage?.getSessionId()) {
       throw createSidecarReadinessError('Backend not ready');

@@ -48,7 +48,7 @@ export interface RequirementStates {
   /** What the runtime's process is still waiting for: its project folders or its configuration. Null if it has both. */
   preparation: MissingRequirement | null;
   report: Pick<SidecarRuntimeStatus, 'phase' | 'attempt' | 'reasonCode'> | null;
-  /** Null if host actions are disabled on this computer. */
+  /** The status of host actions (operations requested through the cloud service). Null if they are disabled here. */
   hostActions: Pick<HostActionResponderStatus, 'available' | 'lastError'> | null;
 }
 

@@ -96,7 +96,7 @@ export async function readHandoffContext(
   return { userId: null, projectId, baseBranch, project };
 }
 
-/** Returns the git host for a handoff: that of the project, or the user's choice if the project has none yet. */
+/** Returns the project's git host, or the one that the user chose if the project has none. */
 export const projectSourceProvider = (
   { source_provider }: HandoffProject,
   choice: SourceStorageProvider,

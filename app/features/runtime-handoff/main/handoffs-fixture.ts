@@ -162,7 +162,7 @@ export class MovingDesktop {
       this.localResumes,
     );
 
-  /** Waits until the sandbox has taken over the chat's work. */
+  /** Waits until the cloud sandbox reports that it's ready to continue the chat. */
   async arrive(id: string): Promise<void> {
     while (this.sandbox.statusOf(id).phase !== 'active_cloud') {
       await this.caller.json('GET', `/runtime-handoff/${id}/status`);

@@ -146,7 +146,7 @@ async function assertUntouched(
   const changes = await git(root, 'status', '--porcelain', '--untracked-files=all');
   const head = await git(root, 'rev-parse', '--verify', 'HEAD').catch(() => '');
   const hasOtherCommit = restoredSha !== undefined && head !== restoredSha;
-  // A journal with `checkoutId` must also have `restoredSha`, because that is always saved first.
+  // `restoredSha` is always saved before `checkoutId`, so a journal with only `checkoutId` can't be trusted.
   if (changes || hasOtherCommit || (checkoutId && !restoredSha)) refuse(FOLDER_CHANGED);
 }
 

@@ -34,7 +34,8 @@ export async function openVostrelGitWorkspace(
     scope,
   );
   const workspace = openHandoffWorkspace(projectPath, createVostrelGitSourceHost(credential));
-  // Never returns false, because `assertSame` throws an error if another account has signed in.
+  // Callers expect a boolean, but this either returns true or throws, because `assertSame` fails if another account has
+  // signed in.
   const isCurrent = () => {
     account.assertSame();
     return true;

@@ -85,8 +85,8 @@ class CloudHandoff {
   /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   /**
-   * Whether the cloud service knows how the handoff has ended. Null until the first request that changes something is
-   * sent.
+   * Whether the cloud service knows the handoff's outcome. Null while no request has changed anything, so there is
+   * nothing to report.
    */
   isSettled: boolean | null = null;
   private readonly ground: HandoffBasis;
@@ -374,7 +374,7 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(busyFolder);
-    // If the handoff was refused before it began, the saved record belongs to another handoff and must be kept.
+    // A handoff refused before it began saved nothing: the existing record belongs to another handoff, so keep it.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

@@ -58,7 +58,7 @@ class LocalReturn {
   /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   checkout = '';
-  /** The folder that was created for a chat without a folder on this computer, or null. */
+  /** The folder that this operation created because the chat had none on this computer, or null. */
   private created: LocalCheckoutHandle | null = null;
   private state!: HandoffSourceState;
 

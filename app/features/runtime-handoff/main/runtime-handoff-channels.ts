@@ -36,7 +36,7 @@ async function readReadiness({
 }
 
 export interface RuntimeHandoff {
-  /** Returns whether a chat is being handed over, which would be interrupted if the application ended. */
+  /** Returns whether a handoff is in progress that quitting the application would interrupt. */
   hasUnsafeOperations(): boolean;
   close(): void;
 }

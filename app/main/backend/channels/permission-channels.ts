@@ -23,7 +23,7 @@ async function answerPermission(
   if (!requestId || decision?.requestId !== requestId) {
     return createFailureResult('Permission request identity mismatch');
   }
-  // Prevents a second answer to the prompt while this one is being delivered.
+  // Reserves the prompt, so that it can't be answered again while this answer is being delivered.
   const result = broker.reserve(requestId, conversationId);
   if (result.status !== 'acquired') {
     return { success: true, settled: result.status === 'missing' };
@@ -45,7 +45,8 @@ async function answerPermission(
     broker.commit(reservation);
     return { success: true };
   } catch (error) {
-    // If the prompt was removed in the meantime, the ID of its conversation is no longer needed.
+    // Lets the user answer the prompt again. If it was removed in the meantime, also forgets which conversation it
+    // belonged to.
     if (!broker.release(reservation)) toolCallConversationOwners.delete(prompt.correlationId);
     return toIpcFailure(error, 'Failed to answer permission request');
   }

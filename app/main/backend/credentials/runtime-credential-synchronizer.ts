@@ -17,7 +17,7 @@ import {
 export interface CloudCredentialSnapshot {
   accessToken: string | null;
   accountId: string | null;
-  /** Increases with each new access token. */
+  /** Increases with each new access token, which shows whether a rejected token has already been replaced. */
   generation: number;
 }
 
@@ -249,8 +249,8 @@ export class RuntimeCredentialSynchronizer {
     this.machineState ?? this.options.emptyMachineState();
 
   /**
-   * Reads the saved API keys and the sign-ins of this computer again. Another call during this time makes it start
-   * over, and all callers get the final result.
+   * Rereads the saved API keys and this computer's sign-ins. If it is called again meanwhile, the reading starts over,
+   * and all callers get the final result.
    */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {

@@ -26,8 +26,7 @@ export async function connectHostActionNats(
         ...options,
         ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // Prevents the client from looking up the host name before it connects, because its timeout doesn't cover that
-        // lookup.
+        // The client's timeout doesn't cover its own host-name lookup, so that lookup is turned off.
         resolve: false,
         timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });

@@ -57,7 +57,8 @@ function logStart(request: HostActionRequest): () => Promise<void> {
   );
   return async () => {
     const durationMs = Math.round(performance.now() - startedAt);
-    // Logs the start first, even if the operation has ended before the delay.
+    // Makes sure that the start is logged before the end, even if a short operation ends before its start would have
+    // been logged.
     await startLogged;
     console.info('[host-actions:nats] operation finished', { actionId, operation, durationMs });
   };

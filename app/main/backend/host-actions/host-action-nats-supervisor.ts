@@ -101,7 +101,8 @@ export class HostActionNatsSupervisor {
    */
   checkNow(): Promise<void> {
     if (this.life.signal.aborted) return Promise.resolve();
-    // Ignores errors, because `start` reports them through the status.
+    // If there is no active connection, starts one. Errors are ignored here, because `start` reports them in the
+    // supervisor's status.
     if (!this.active) return this.start().catch(() => {});
     this.checking ??= this.checkActive().finally(() => {
       this.checking = null;

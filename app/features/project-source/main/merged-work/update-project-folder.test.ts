@@ -48,7 +48,7 @@ const head = () => git('rev-parse', 'HEAD');
 
 it('updateProjectFolder fast-forwards the project folder to the merged commit', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
-  // Uses the file name HEAD, which git could take for a revision.
+  // A file named HEAD, which git could mistake for a revision.
   await writeFile(join(folder, 'HEAD'), 'not ready');
   const told = await update();
   await rm(join(folder, 'HEAD'));

@@ -73,7 +73,7 @@ async function fetchWithoutUpdating(
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
   await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-  // Cancels the scheduled update, because the user is asked to merge the commits instead.
+  // Marks the branch as up to date to cancel the automatic update: the user will be asked to merge instead.
   await markBranchAsUpToDate(repoRoot, mergedBranch);
   // No branch is checked out during a rebase, for example.
   const operation = currentBranch ? null : getNameOfUnfinishedGitOperation(repoRoot);
@@ -198,7 +198,7 @@ export async function updateProjectFolder(
   }
 }
 
-/** Adds to a message about a merge, such as “Merged PR #7.”, what has happened to the project folder. */
+/** Appends what happened to the project folder to a merge message such as “Merged PR #7.” */
 export function describeProjectFolderUpdate(
   mergeMessage: string,
   update: ProjectFolderUpdate,

@@ -17,7 +17,7 @@ const git = (...args: string[]) => runGit(args, project);
 const inLibrary = (...args: string[]) => runGit(args, library);
 const readLibrary = () => readFile(join(library, 'page.txt'), 'utf8');
 
-/** The project's commit refers to a newer commit of its submodule than the one that is checked out. */
+/** Sets up a project whose latest commit points to a newer submodule commit than the one checked out. */
 beforeEach(async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   const source = join(folder, 'library');

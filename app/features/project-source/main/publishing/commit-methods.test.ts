@@ -171,8 +171,8 @@ interface Repository {
   told?(methodName: string): RegExp;
   except?: string;
   /**
-   * The expected content of each committed file, or null if nothing may be committed. The key `''` stands for the list
-   * of committed files.
+   * The expected content of each committed file, by path. `''` maps to the expected list of files. Null if nothing may
+   * be committed.
    */
   committed: Record<string, string | RegExp> | null;
   /** Matches the names and contents of the files that are still staged after the commit. */

@@ -31,10 +31,10 @@ export async function commitWithDraft(
   commit: (message: string) => Promise<GitCommitResult>,
   { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
-  // Leaves out files with secrets before the commit message is drafted, so that no model reads them.
+  // Excludes new files with secrets first, so that they aren't sent to the model that drafts the commit message.
   return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // Collaborators may not see all changes, so they don't get a message that was drafted for the host.
+    // Collaborators may not see all changes, so don't give them a message that was drafted from all of them.
     const isCollaborator = guest !== undefined;
     const key = [stagedOnly, isCollaborator, branch, localHeadSha, ...files].join('\0');
     const keptDraft = keptDrafts.get(checkout);

@@ -19,8 +19,7 @@ export interface GitIdentity {
 }
 
 /**
- * Finishes the first commit of a project that was made from a starter, and returns it. Returns null if there is none to
- * finish.
+ * Creates the pending first commit of a project created from a starter, and returns its ID, or null if none is pending.
  */
 export type EnsureStarterBaseline = (checkout: string) => Promise<string | null>;
 

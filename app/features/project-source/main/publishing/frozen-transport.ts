@@ -53,7 +53,7 @@ async function writeFrozenRepository(
     .filter(Boolean)
     .map((line) => `${line.split(' ').reverse().join(' ')}\n`);
   await Promise.all([
-    // Git prefers this file to the branch's line in `packed-refs`.
+    // Write the branch's own ref file, which takes precedence over `packed-refs`.
     branchRef && write(branchRef, `${sha}\n`),
     write('packed-refs', packedRefs.join('')),
     write('HEAD', branchRef ? `ref: ${branchRef}\n` : `${sha}\n`),

@@ -7,7 +7,7 @@ import {
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { readCheckoutStateForCommit } from './publish-state';
 
-/** The commit to publish, and the branch on GitHub to which it is pushed. */
+/** What publishing pushes to GitHub: the commit, and the branch that receives it. */
 export interface GithubPublishState {
   repositoryFullName: string;
   /** The branch's name on GitHub. */

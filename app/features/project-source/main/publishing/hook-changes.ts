@@ -4,8 +4,8 @@ import { getCheckoutRoot } from '../../../../../base/node/git';
 const MAX_NAMED_FILES = 5;
 
 /**
- * Files that were committed separately, because they had changed while hooks ran. Each checkout's list is kept until
- * the user is told.
+ * Files that hooks changed during a commit, and that were therefore committed separately. Kept per checkout until the
+ * user has been told.
  */
 const unreported = new Map<string, readonly string[]>();
 const keyOf = (checkout: string) => canonicalPathKey(getCheckoutRoot(checkout));

@@ -34,7 +34,7 @@ beforeEach(async () => {
   await runGit(['init', '-q', '--bare', '-b', 'main', host], folder);
 });
 
-/** Creates a checkpoint and initializes the checkout, as a backup does. Calls `meanwhile` between the two steps. */
+/** Creates a checkpoint, then initializes the checkout, like a real backup. Calls `meanwhile` between the two steps. */
 async function backUp(meanwhile = async () => {}): Promise<string | null> {
   const repositoryPath = join(folder, 'checkpoints/p.git');
   await ensureCheckpointRepository(repositoryPath);

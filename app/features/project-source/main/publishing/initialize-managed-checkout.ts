@@ -149,14 +149,14 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // An interrupted setup may have created `head`. If the user has added no commits, the newer checkpoint replaces it.
+  // `head` may come from an interrupted setup. If the user hasn't committed since, the newer checkpoint replaces it.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
     if (isReplaceable) return checkpoint;
     if (hasSameFiles) return head;
   }
-  // Creates a commit that joins both histories and contains the checkpoint's files.
+  // Merges the two histories, keeping the checkpoint's files unchanged.
   const tree = `${checkpoint}^{tree}`;
   const parents = ['-p', head, '-p', checkpoint];
   const message = ['-m', 'Reconcile managed setup retry'];
@@ -186,8 +186,8 @@ async function copyCheckpointCommit(git: Git, head: string, store: string, check
 }
 
 /**
- * Creates the main branch from the checkpoint, which is the project's first backup, and returns the branch's commit.
- * `head` is the commit that was checked out before, or an empty string if there was none.
+ * Creates the main branch from the project's first backup, or merges that backup into the existing history. Returns the
+ * branch's newest commit. `head` is the commit that was checked out before, or an empty string if there was none.
  */
 async function setUpMain(
   git: Git,
@@ -356,7 +356,8 @@ async function connectNewCheckout(
   if (topLevel !== root) throw new Error('Managed Git setup requires the project root.');
   const remote = await configureManagedRemote(root, connection, gitPath);
   await removeLegacyManagedHooks(root, gitPath);
-  // If the main branch exists with other commits, or if HEAD is detached, the checkout is only connected.
+  // If HEAD is detached, or the main branch has other commits, connect the checkout to Vostrel Git, but don't set up
+  // its main branch.
   const canSetUp = await switchToMain(git, head);
   const main = canSetUp ? await setUpMain(git, head, checkout) : null;
   return { head, remote, main };
@@ -385,7 +386,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Before the first setup, the only commit may be the one that Vostrel has made. Any others belong to the user.
+  // Before Vostrel has set up this repository, any commit other than its own starter commit must be the user's.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
@@ -394,7 +395,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
 
   const setup = await updateConnection(checkout, root, head, settings);
   if (configText && !setup.isCutOff) {
-    // Remembers the result only if the update hasn't changed the settings, because `settingsKey` contains the old ones.
+    // Cache the result only if the settings are unchanged: `settingsKey` was computed from the old ones.
     const hasSameSettings = (await readConfigFile(root)) === configText;
     if (hasSameSettings) completedSetups.set(root, { settingsKey, setup });
   }

@@ -38,7 +38,7 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
-    // Git also fails if another process has removed the setting in the meantime.
+    // Ignore the error if another process has already removed the setting.
     if (await isInUse()) throw error;
   }
 }

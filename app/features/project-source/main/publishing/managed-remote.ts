@@ -105,7 +105,7 @@ const listedKey = (key: string) =>
 
 type Git = (...args: string[]) => Promise<string>;
 
-/** Changes a setting of the repository to these values, unless it already has them. */
+/** Sets a repository setting to the given values, unless it already has them. */
 async function setLocally(
   git: Git,
   present: readonly CheckoutSetting[],
@@ -141,7 +141,8 @@ export async function updateCredentialHelperPath(
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (await readFileIfPresent(configFile)) ?? '';
   if (!text.includes('[vostrel]')) return;
-  // Compares the parts between quotation marks, because git writes `"` as `\"` in its config file.
+  // Checks whether the config file already contains this helper. Compares the text between quotation marks, because git
+  // escapes the marks in the file.
   const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
   if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);
@@ -213,7 +214,7 @@ export async function removeVostrelGitRemote(root: string, projectId: string): P
     const hasSection = settings.some(({ key }) => key.startsWith(`${section}.`));
     if (hasSection) await git('config', '--local', '--remove-section', section);
   }
-  // Removes these settings last, because an interrupted removal can't be repeated without them.
+  // Remove these settings last: if the removal is interrupted, they're needed to try again.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

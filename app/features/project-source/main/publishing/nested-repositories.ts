@@ -113,7 +113,8 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const text = (await readFileIfPresent(file)) ?? '';
   let updatedText = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // All worktrees share this file, so another worktree may still need a rule for a folder that is missing here.
+    // Skip folders that don't exist in this worktree. Other worktrees share the exclude file and may still need their
+    // rules.
     if (!isFolder(join(root, name))) continue;
     const isStillWorktree = await isOwnWorktree(root, name);
     if (isStillWorktree) continue;
@@ -154,7 +155,7 @@ export async function findNestedRepositoryError(
         root,
         gitOptions,
       );
-  // Git lists all files of an ordinary folder, but only the folder itself for a nested repository.
+  // Untracked nested repositories are listed as a folder, while ordinary untracked folders are listed file by file.
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))
     .map((path) => path.slice(0, -1));

@@ -15,7 +15,7 @@ export async function listUncommittableChanges(
   gitStatus: string,
   gitOptions: GitRunOptions = {},
 ): Promise<string[]> {
-  // This quick search usually avoids splitting a long status into its records.
+  // Cheap check for newly added .env files, so that a long git status rarely has to be parsed.
   const mayHaveSecrets = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus);
   const addedFiles = mayHaveSecrets
     ? splitAtNul(gitStatus).flatMap((record) => ADDED.exec(record)?.[1] ?? [])

@@ -163,7 +163,7 @@ async function openChat(kind: HostKind) {
     run,
     askHost,
     services,
-    /** Lists the user's private texts that can be found in the git host's repository. */
+    /** Returns which of the test's secret strings have ended up in the git host's repository. */
     async listLeaked(): Promise<string[]> {
       if (!isFolder(repository)) return [];
       const everything = ['--git-dir=.', 'cat-file', '--batch-all-objects', '--batch'];

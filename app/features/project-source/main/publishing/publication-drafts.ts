@@ -59,7 +59,7 @@ const MAX_DIFFSTAT_LENGTH = 2000;
  */
 export interface AlreadyMergedCommits {
   last: string;
-  /** The revisions to compare for the changes that aren't merged yet. By default, the merge base and the branch. */
+  /** The revisions to diff to find unmerged changes. Defaults to the merge base and the branch. */
   range?: readonly string[];
 }
 

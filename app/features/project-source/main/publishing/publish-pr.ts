@@ -17,7 +17,7 @@ interface PublishPullRequest<Result> {
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
-  /** Finds out whether to create or to update a pull request, and returns the function that does it. */
+  /** Decides whether to create or update the pull request, and returns a function that writes it. */
   prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<Result>>;
 }
 
@@ -41,7 +41,8 @@ export async function publishPrWithDraft<Result>({
   const head = await readPushedHead(pushedCommit);
   if (!head) throw new Error(COMMIT_FIRST);
   const draftedText = await draft();
-  // Prepares the request during the second check to save time. Only `write` changes the pull request.
+  // Prepare the pull request while the pushed commit is checked again, to save time. Nothing is changed until `write`
+  // is called.
   const [write, currentHead] = await Promise.all([
     prepareWrite(draftedText, head),
     readPushedHead(readRemoteHead(git, remote, branch)),

@@ -120,7 +120,7 @@ export async function readGitPublishState(
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...uncommittableChanges]);
   if (neverCommitted.size === 0) return state;
-  // Evaluates the same output again without these files.
+  // Recomputes the state from the same git output, leaving out files that must never be committed.
   return runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
 }
 

@@ -34,7 +34,10 @@ beforeEach(async () => {
   await setGitIdentity(project);
 });
 
-/** Calls `run` while a script keeps git waiting for nine simulated minutes. `prepare` installs the script. */
+/**
+ * Calls `run` while git appears to hang for nine minutes, which the fake clock skips. `prepare` installs the script
+ * that blocks git.
+ */
 async function whileGitWaits<Result>(
   prepare: (script: string) => Promise<unknown>,
   run: () => Promise<Result>,

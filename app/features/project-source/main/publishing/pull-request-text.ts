@@ -39,7 +39,7 @@ export function generatedPrTextUpdate(
   if (isBodyGenerated) {
     let nextBody = newText.body.trim();
     const drafted = parseMarkedText(nextBody);
-    // In the marker, “-” replaces the hash of a title that the user has written.
+    // A title that the user wrote has no hash, so the marker contains "-" instead.
     if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
     if (nextBody !== body.trim()) update.body = nextBody;
   }

@@ -91,7 +91,7 @@ export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot cre
 
 const MAX_HOOK_LINES = 20;
 
-/** Returns the last lines that a hook has printed. They are the innermost cause of the error. */
+/** Returns a hook's last lines of output, which are stored in the error's innermost `cause`. */
 function getHookOutput(error: unknown): string {
   let cause = error;
   while (cause instanceof Error) cause = cause.cause;

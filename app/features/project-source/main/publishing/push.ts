@@ -73,10 +73,7 @@ interface RemoteAlias {
   name: string;
 }
 
-/**
- * Copies a remote's refs to the remote's temporary name. Without these copies, Git LFS would check the whole history
- * before a push.
- */
+/** Copies the remote's refs to its temporary alias, so that Git LFS doesn't check the whole history before a push. */
 function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
   const prefix = `refs/remotes/${remote}/`;
   const copies = refs
@@ -97,7 +94,7 @@ export async function copyGitSettingsAndRefs(
   remoteAlias?: RemoteAlias,
 ): Promise<{ configListing: string; frozenCopy: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  // The copy needs the paths of these files, because it uses the original objects, hooks and index.
+  // Looks up these paths, because the copied repository uses the original's files.
   const flags = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
   const [listing, paths, originalRefs] = await Promise.all([
     git(['config', '--list', '--null'], listOptions),

@@ -32,7 +32,7 @@ export async function recordUserChangesInCopiedSubmodule(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  // In a chat, a submodule is a linked worktree, whose own git folder differs from the repository's common one.
+  // In a chat, a submodule is a linked worktree, so its git folder differs from the common one.
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});

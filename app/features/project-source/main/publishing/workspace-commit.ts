@@ -105,8 +105,8 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // Lists the staged files again, because `commitWithoutNewEnvFiles` unstages new files with secrets before it calls
-    // this function.
+    // The file list must be read here, because `commitWithoutNewEnvFiles` unstages new secret files before it runs this
+    // callback.
     const commit = async () => this.commitThese(await this.listStaged());
     return commitWithoutNewEnvFiles(this.checkout, commit, this.options);
   }
@@ -142,8 +142,8 @@ export class WorkspaceCommit {
       await runGit(commit, this.checkout, this.patient);
     } catch (error) {
       const head = await this.readHead();
-      // If a new commit exists despite the error, git hasn't refused it. Something else has failed, for example because
-      // a hook took too long.
+      // A new commit exists, so git didn't reject it. Something later failed, such as a hook that timed out, so rethrow
+      // the error.
       if (head !== headBefore) throw error;
       throw new Error(describeCommitRefusal(error));
     }
@@ -178,7 +178,7 @@ export class WorkspaceCommit {
 
   /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // Ignores `signal`, because the staged files must be restored even after the user has canceled the commit.
+    // Don't pass on `signal`: even if the user cancels the commit, the staged files must be restored.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const headBefore = await this.readHead(git);

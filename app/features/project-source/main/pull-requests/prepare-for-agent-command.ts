@@ -54,7 +54,8 @@ export async function prepareVostrelGitForAgentCommand(
     const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // `gh` needs the preparation only for `gh pr create`, and git only if the project isn't on Vostrel Git yet.
+    // Only `gh pr create` needs this preparation, so skip it for other `gh` commands. Git commands need it only before
+    // the project is on Vostrel Git.
     if (ghCommandLine && !isCreation) return;
     if (!ghCommandLine && managed) return;
 

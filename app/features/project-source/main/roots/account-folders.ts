@@ -9,10 +9,7 @@ import {
 import { createFolderTrustCheck } from './trust-check';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
-  /**
-   * Waits until there is an access token. The window can already be used right after a start, while the token is still
-   * missing.
-   */
+  /** Waits for the access token to be restored. After launch, the window is usable before the token is available. */
   restoreSignIn(): Promise<unknown>;
 }
 

@@ -40,7 +40,7 @@ interface Reconciliation {
   accountId: string;
   generation: number;
   candidates: string[];
-  /** Whether the agent runtime hasn't received the current list of trusted folders yet. */
+  /** Whether the current list of trusted folders still has to be sent to the agent runtime. */
   isDeliveryOwed: boolean;
   attempt: number;
 }

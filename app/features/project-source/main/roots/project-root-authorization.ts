@@ -122,7 +122,7 @@ export async function authorizeProjectRootRegistration(
   if (registry.isRegistered(projectPath)) return true;
   const checkouts = await listProjects();
   if (!mayStillTrust()) return false;
-  // Trusts all listed checkouts. The requested folder is authorized if it is one of them.
+  // Remember which folders were trusted before, because the next step adds all listed checkouts.
   const trustedBefore = new Set(registry.values());
   await Promise.all(checkouts.map((checkout) => remember(checkout.path, generation, options)));
   const newFolders = [...registry.values()].filter((path) => !trustedBefore.has(path));

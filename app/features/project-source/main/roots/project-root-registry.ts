@@ -18,15 +18,15 @@ export interface RememberOptions {
   approval?: ProjectRootApproval;
 }
 
-/** The folders on this computer that are trusted: the signed-in account may work in them. */
+/** The folders on this computer in which the signed-in account is allowed to work. */
 export interface ProjectRootRegistry {
   /** Returns the paths of all trusted folders. */
   values(): Iterable<string>;
   trustedValues(): Iterable<TrustedProjectRoot>;
   normalize(path: string): string;
   /**
-   * Returns a number that increases whenever access to projects changes. Operations that began before must not make any
-   * folder trusted.
+   * Returns a number that increases whenever project access changes. Operations started under an older number must not
+   * mark folders as trusted.
    */
   generation(): number;
   invalidateRegistrations(): void;
@@ -165,7 +165,8 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // Folders that are missing from the result may lose their trust, so all are returned for an unknown project.
+      // The caller may revoke trust for folders that are missing from the result, so return all folders if the project
+      // is unknown.
       if (key === null) return [...registry.values()];
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];

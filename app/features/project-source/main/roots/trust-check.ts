@@ -39,7 +39,7 @@ export async function rememberProjectRootUnderCleanupGuard(
   },
 ): Promise<boolean> {
   if (!hasText(path) || !isRegistrationAllowed()) return false;
-  // `root` contains the folder's inode, so that `remember` refuses another folder that has replaced it meanwhile.
+  // `root` includes the folder's inode, so `remember` can reject a different folder that has since taken its place.
   const root = approval ? approval.root : readRealPathAndInode(path);
   if (!root) return false;
   const isCurrent = () => isRegistrationAllowed() && (approval?.isCurrent() ?? true);

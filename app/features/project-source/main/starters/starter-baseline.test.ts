@@ -23,7 +23,7 @@ it("the first commit of a project created from a starter template contains the t
   await prepareStarterBaseline(project);
   await write('a.txt', 'second');
   await symlink(project, join(parent, 'link'));
-  // Two calls with different paths to the same folder create only one commit.
+  // Calling `ensureStarterBaseline` through two paths to the same folder must create only one first commit.
   const [baseline, same] = await Promise.all(
     [project, join(parent, 'link')].map((path) => ensureStarterBaseline(path)),
   );

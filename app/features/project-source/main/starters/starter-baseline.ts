@@ -41,11 +41,12 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await runGitForStarterProject(['add', '-A'], folder);
   // The first commit uses this copy of the index, so that it doesn't contain later changes.
   await copyFile(index, frozenIndex);
-  // If the project contains only `.git`, this stores the empty tree. Git would otherwise report it as missing.
+  // If the folder contains only `.git`, writes the empty tree object, because git would otherwise report that object as
+  // missing.
   if ((await readdir(folder)).length === 1) {
     await runGitForStarterProject(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
-  // The tree's ID shows later whether the first commit was made by Vostrel.
+  // Stores the tree's ID. If the first commit has the same tree, Vostrel made it.
   await writePrivateFileAtomically(pending, await runGitForStarterProject(['write-tree'], folder));
 }
 
@@ -78,7 +79,7 @@ async function commitBaseline(folder: string): Promise<string> {
     },
     stagedOnly: hasSavedIndex,
     allowEmpty: true,
-    // If the process ends right after the commit, this tree shows that Vostrel has made it.
+    // Saves the tree's ID before committing, to recognize our own commit if the process dies right after it.
     beforeCommit: (tree) => writePrivateFileAtomically(pending, tree),
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
@@ -115,7 +116,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   const isMissing = !head;
   const isRecorded = head === recordedCommit;
   const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
-  // Stays null if the user has made the first commit.
+  // The first commit, if Vostrel made it. Null if the user did.
   let baseline: string | null = null;
   if (isMissing) baseline = await commitBaseline(folder);
   else if (isMadeByVostrel) baseline = head;

@@ -16,7 +16,7 @@ export const storeBranchBase = (folder: string, branch: string, base: string): P
 interface BaseBranchSettings {
   /** The base branch for all branches of the repository. */
   ofRepository: string | undefined;
-  /** Returns the base that is stored for a single branch. */
+  /** Returns the base branch that the git settings store for this branch. */
   of: (branch: string) => string | undefined;
   hasBranchSettings: boolean;
 }

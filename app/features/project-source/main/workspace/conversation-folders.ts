@@ -4,7 +4,7 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 export class ConversationFolders {
   private readonly folders = new Map<string, string>();
 
-  /** Calls `follow` whenever a conversation starts to work in another folder. */
+  /** `follow` is called whenever a conversation switches to another folder. */
   constructor(
     private readonly follow: (conversationId: string, folder: string) => void = () => {},
   ) {}

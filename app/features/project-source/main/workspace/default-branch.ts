@@ -110,10 +110,10 @@ async function findLastCommitOfDeletedBranch(
   const format = '--format=%(refname) %(upstream)';
   const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
   if (!refs) {
-    // Neither the branch nor its remote-tracking branch exists any more, but a chat has recorded its first commit.
+    // With both the branch and its remote-tracking branch gone, fall back to the chat's recorded start commit.
     return isChatWorktree(root) ? readChatStartCommit(root) : '';
   }
-  // The list contains this ref if it exists, or if it is the upstream of the local branch.
+  // If the tracking ref is listed, the branch has been pushed: the ref either exists, or is still set as the upstream.
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
   // The remote-tracking branch comes last, because git lists it after the local branch.

@@ -75,7 +75,7 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
   }
   if (deletedPaths.length === 0) return listedPaths;
-  // `git ls-files` doesn't list deleted files that were never tracked, so `git check-ignore` is asked about them.
+  // `git ls-files` can't say whether a deleted untracked file was ignored, so ask `git check-ignore`.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignoredPaths = stdout.split('\0');
   return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];
@@ -106,7 +106,7 @@ export async function isGitRelevantPath(
   const folderChecks = pendingChecks.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
   pendingChecks.set(key, folderChecks);
   folderChecks.paths.push(relativePath);
-  // With `true`, a call during a running check waits for the next one, which includes all paths collected by then.
+  // Passing `true` queues a new check if one is already running, so that it covers all paths collected so far.
   const relevantPaths = await folderChecks.flight.run(true, () =>
     findNotIgnored(gitPath, folder, folderChecks.paths.splice(0)),
   );

@@ -41,7 +41,7 @@ function createRelevanceFilter(gitPath: string, rootPath: string, onChange: Chan
     }
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
-    // Too many checks are in progress, so the change is reported without a check. Otherwise, it could get lost.
+    // Too many path checks are pending, so report this change unchecked rather than risk missing it.
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) {
       onChange(path);
       return;
@@ -69,7 +69,7 @@ async function watchSeparateGitFolder(
     const tree = await watchFolderTree(folder, {
       createExclusionFilter: async () => isExcluded,
       onChange(path) {
-        // If the system doesn't name the changed file, it may be HEAD, so HEAD is reported.
+        // The file watcher sometimes gives no file name. Report HEAD then, because it may have changed.
         const reportedPath = path === null ? '.git/HEAD' : toGitPath(join(reportedAs, path));
         onChange(normaliseWatchPath(reportedPath));
       },

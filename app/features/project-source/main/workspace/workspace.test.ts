@@ -63,7 +63,8 @@ describe('project watch', () => {
     await vi.waitFor(() => {
       expect(heard().filter((path) => path === 'new [1].txt').length).toBeGreaterThan(1);
     });
-    // Creates the folder with its contents at once, so that the files exist before the folder is watched.
+    // Creates the nested folders elsewhere and moves them in one step, so that the inner ones exist before the watcher
+    // sees the outer one.
     await mkdir(join(folder, 'made/deep/er'), { recursive: true });
     await writeFile(join(folder, 'made/deep/er/a.ts'), 'x');
     await rename(join(folder, 'made'), join(project, 'src'));
@@ -103,7 +104,7 @@ describe('project watch', () => {
     const git = join(folder, 'git');
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
-    // Creates a wrapper for git that empties `.gitignore` after the first command.
+    // Creates a git wrapper that empties `.gitignore` after the first command, to simulate a change during the start.
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
     await chmod(git, 0o755);
     const changes: (string | null)[] = [];

@@ -96,7 +96,7 @@ class ConversationPreview {
   snapshot = (): Promise<CloudPreviewSnapshot> =>
     this.control(CONTROL, { timeoutMs: SNAPSHOT_TIMEOUT_MS });
 
-  /** If `config` is null or unchanged, returns the result of a start that is already in progress. */
+  /** Starts the preview. If it is already starting, and `config` is the same or null, waits for that start instead. */
   start(config: PortablePreviewConfig | null): Promise<CloudPreviewSnapshot> {
     const body = JSON.stringify({ config });
     const before = this.starting?.generation === this.generation ? this.starting : null;

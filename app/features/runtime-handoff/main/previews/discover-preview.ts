@@ -95,7 +95,7 @@ export async function discoverProjectPreview(
     const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
     const specifiedManager = await packageManager(getProjectFiles(folder), manifest);
-    // Null means that the package manager is ambiguous, so it must not be replaced with the default.
+    // Use the default only for undefined. Null means that several package managers are possible, so don't pick one.
     const manager = specifiedManager === undefined ? defaultManager : specifiedManager;
     const config = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
     if (config && folder === root) return config;

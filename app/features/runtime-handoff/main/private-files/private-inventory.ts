@@ -179,7 +179,7 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
-  // Only files that the user hasn't changed since the last transfer may be overwritten.
+  // Compares with the last transfer: files that the user has changed since then must not be overwritten.
   const arrivals = await compare(
     workspace,
     files,

@@ -45,7 +45,7 @@ export async function importHistoryFromOldRepository(
   const oldBranch = getBranchName(await runInOldRepository('symbolic-ref', '--quiet', 'HEAD'));
   const branch = isHandoffBranch(oldBranch) ? oldBranch : 'main';
   if (await maySetBranch(workspace, branch, head)) {
-    // Switches to the branch without changing the user's files.
+    // Switches to the branch with low-level commands, because `git switch` would change the user's files.
     await git(['update-ref', `refs/heads/${branch}`, head]);
     await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
     await git(['read-tree', head]);

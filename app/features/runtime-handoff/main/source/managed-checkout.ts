@@ -38,7 +38,7 @@ async function assertNoObstacle(
   const isTaken = async (path: string, isFolder = false): Promise<boolean> => {
     if (path === '.' || tracked.has(path)) return false;
     const status = await lstat(join(root, path)).catch(() => null);
-    // If nothing exists at this path, one of its parent folders may still be a file.
+    // A path that doesn't exist still can't be created if one of its parents is a file.
     return status ? !(isFolder && status.isDirectory()) : isTaken(dirname(path), true);
   };
   for (const path of incoming) {

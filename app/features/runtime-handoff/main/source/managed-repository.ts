@@ -92,7 +92,8 @@ export async function connectHandoffFolderToVostrelGit(
   }
   await assertDestination(workspace);
   await connectToVostrelGit(root, connection, gitPath);
-  // In a linked worktree, `.git` is a file. It belongs to an existing repository, which keeps its own history.
+  // Import the old history only into a main checkout. In a linked worktree, `.git` is a file, and its repository
+  // already has a history.
   if (!gitEntry?.isFile()) await importHistoryFromOldRepository(workspace, legacyRepositoryPath);
   const isBare = (await read('rev-parse', '--is-bare-repository')) !== 'false';
   if (isBare || !(await isRepositoryRoot(workspace))) {

@@ -17,7 +17,7 @@ export interface CommitIdentity {
 export interface HandoffGitHubCredential {
   /** The owner and name, separated by a slash. */
   repository: string;
-  /** Empty only for reading a public repository. */
+  /** The access token. Empty if a public repository is only read. */
   token: string;
   identity?: CommitIdentity;
 }

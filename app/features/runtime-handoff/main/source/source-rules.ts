@@ -41,7 +41,7 @@ interface CheckoutChecks {
   assertCommit(workspace: HandoffWorkspace, commit: string): Promise<unknown>;
 }
 
-/** The requirements of each host for a checkout. */
+/** The checks that a checkout must pass before its code can be transferred through each host. */
 const RULES: Record<SourceHost['transport'], CheckoutChecks> = {
   github: {
     assertMovable: assertRepository,

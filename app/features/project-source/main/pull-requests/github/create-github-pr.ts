@@ -78,7 +78,7 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    // If the requested base branch was deleted, accepts the one to which GitHub has moved the pull request.
+    // GitHub moves a pull request to another base if its base branch is deleted, so accept a different base then.
     if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. To merge into ${base}, change the base of PR #${pr.number} on GitHub. To merge into ${pr.baseBranch}, ask the agent to push ${branch}.`,
@@ -92,7 +92,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If both requests failed, this throws the error of `listing`, because it is clearer.
+    // If both requests failed, rethrow the error of `listing` here, because its message is clearer.
     await listing;
     throw toReadableGitHubError(error);
   });

@@ -32,7 +32,7 @@ export function toReadableSessionError(error: unknown): unknown {
   return text ? new RepositoryFailure(error.code, text, error.detail) : error;
 }
 
-/** Replaces an error of `gh` or git at GitHub with one that tells the user what to do. */
+/** Converts errors from `gh`, or from git commands that contact GitHub, into errors that tell the user what to do. */
 export function toReadableGitHubError(error: unknown): unknown {
   const message = getErrorMessage(error);
   const isMissing = error instanceof GhError && error.isMissing;

@@ -461,7 +461,7 @@ it('creating a pull request reports a base or a repository that is missing on Gi
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
     error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
   });
-  // The new file is still uncommitted, so nothing was committed or pushed.
+  // The new file is still untracked, which proves that nothing was committed.
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
   expect(await github.read('ada/shop', 'branch', '--list', branch)).toBe('');
   const repositories = [...github.repositories];

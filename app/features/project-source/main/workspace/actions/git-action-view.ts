@@ -79,7 +79,8 @@ export function viewFromSnapshot(
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
 
-  // Pull requests are only looked up on supported git hosts. On others, users push, and create them on the website.
+  // We can't look up pull requests on unsupported hosts. Users push their branch and open the pull request on the
+  // website.
   const isUnsupportedHost = !prLookup;
   const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
   let createPrBlock: string | undefined;

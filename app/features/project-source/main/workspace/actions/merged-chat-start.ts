@@ -27,7 +27,8 @@ export async function findMergedCommitsFromBeforeChat(
     head: await git('rev-parse', 'HEAD'),
     lastSquashMergedCommit: start,
   };
-  // Merges the chat's own changes into the base, so that they are the only difference between the base and this tree.
+  // Merges the chat's own changes into the base. Diffing the base against the result then shows only the chat's
+  // changes.
   const merged = await mergeTrees(await getRepositoryForMerge(checkout), commits);
   return { last: start, ...('tree' in merged && { range: [baseRef, merged.tree] }) };
 }

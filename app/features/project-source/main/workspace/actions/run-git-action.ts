@@ -419,7 +419,7 @@ class GitActionRun {
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 
-  /** Returns notes for the user about files that weren't committed or that others can't fetch. */
+  /** Returns notes for the user about files that weren't committed, or that other people won't receive. */
   private tellWhatStays = async () =>
     sentences(
       describeFilesNewlyExcludedFromCommits(this.checkout),

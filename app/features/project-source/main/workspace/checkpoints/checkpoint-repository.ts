@@ -60,7 +60,7 @@ export async function ensureCheckpointRepository(
       'Could not create the checkpoint repository.',
     );
     await chmod(temporaryPath, 0o700);
-    // Creates an attributes file that disables git filters such as Git LFS, because the backup needs the original
+    // Disable git filters such as Git LFS with an attributes file in `info`, because the backup needs the original
     // contents.
     await mkdir(join(temporaryPath, 'info'));
     const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');

@@ -92,7 +92,8 @@ async function removeLeftovers(repository: string, ref: string): Promise<void> {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);
   }
-  // No other process can hold these locks of git, because the caller has locked the whole repository.
+  // These lock files must be left over from a crash and can be deleted, because the caller has locked the whole
+  // repository.
   const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
     [...leftovers, ...locks].map((name) =>
@@ -116,7 +117,7 @@ async function stageFromLast(
   previousIndex: string,
   index: string,
 ) {
-  // An index contains the size and time of each file, so that git needn't read unchanged files again.
+  // Reuse the previous index, so that git doesn't have to read unchanged files again.
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
     const staged = await stageProjectFiles(staging, lastCheckpoint).catch(() => null);

@@ -54,7 +54,7 @@ export async function readLocalIgnoreRules(project: string, git: CheckpointGit):
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const command = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Starts git only if the settings may name another file with rules, because starting a process is slow.
+  // Ask git for the excludes file only if the settings may define one, because starting a process is slow.
   const excludesFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(command, project))
     : null;

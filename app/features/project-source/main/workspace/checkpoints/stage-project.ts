@@ -71,7 +71,10 @@ function* findExcludedPaths(paths: readonly string[]) {
   return excludedPaths;
 }
 
-/** Returns the excluded paths without harmless files that are already committed, so that these are saved. */
+/**
+ * Removes paths from the exclusion list if they're already committed and contain no secrets, so that their changes are
+ * still backed up.
+ */
 async function filterOutCommittedFiles(
   { inProject }: Staging,
   excludedPaths: readonly ExcludedPath[],
@@ -263,7 +266,7 @@ export async function stageProjectFiles(
     unread = [...unread, ...forced.unread];
   }
 
-  // Searches the staged files for secrets again, because some may have been created in the meantime.
+  // Searches again for secrets, because files may have been created since the first search.
   const forbiddenEntries = await runWithoutBlockingEventLoop(findForbiddenEntries(changes));
   const forbidden = await filterOutCommittedFiles(staging, forbiddenEntries);
   await unstage(

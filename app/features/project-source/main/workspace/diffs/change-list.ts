@@ -111,7 +111,7 @@ export async function readChangeList(
   const status = await git('status', ...flags);
   const neverCommitted = new Set(await listUncommittableChanges(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !neverCommitted.has(path));
-  // Leaves out headers that don't affect the list, such as the branch's name.
+  // Drops status headers, such as the branch name, that don't affect the list of changed files.
   const relevantRecords = splitAtNul(status).filter(
     (record) => !/^# (?:branch\.(?!oid)|stash)/.test(record),
   );

@@ -118,7 +118,7 @@ export async function revertProjectFile(
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);
   // With `--intent-to-add`, git knows only the name of the new file. Reverting such a file means deleting it.
   if (await isIntentToAdd(root, path)) return runOnFile(root, ['rm', '--quiet', '--force'], path);
-  // Without `--source`, git restores the staged version.
+  // Restore the staged version if there is one, otherwise the version in HEAD.
   const source = (await hasStagedContent(root, path)) ? [] : ['--source=HEAD'];
   return runOnFile(root, ['restore', '--worktree', ...source], path);
 }

@@ -142,7 +142,7 @@ export async function readGitDiffFile(
       const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...diffArguments, ...paths), untracked: false };
     }
-    // Needs no check for hidden files, because the caller has already refused `path` if it is hidden itself.
+    // An untracked path needs no filtering for hidden files, because the caller has already refused hidden paths.
     if (mode !== 'staged' && (await isUntracked(git, path))) {
       return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
     }

@@ -57,8 +57,8 @@ export async function synthesiseUntrackedDiff(
   return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
     const mode = file.stat.mode & 0o111 ? '100755' : '100644';
     if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
-    // If the file grows while it is read, as a log does, the diff shows its earlier content. The file watch then
-    // reports another change.
+    // If the file is being appended to, such as a log, the diff may miss the newest lines. The file watcher then
+    // triggers an update.
     const content = await file.handle.readFile();
     const isBinary = content.subarray(0, BYTES_SEARCHED_FOR_NUL).includes(0);
     return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());

@@ -73,7 +73,7 @@ export interface SnapshotRequest {
   projectPath: string;
   /** The git metadata that is stored with the conversation. */
   stored?: ConversationGitMetadata | null;
-  /** The previous snapshot. Parts of it are used again if the branch is still the same. */
+  /** The previous snapshot, parts of which are reused if the branch hasn't changed. */
   previousSnapshot: GitContextSnapshot | null;
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }

@@ -52,8 +52,7 @@ interface Flight {
   listeners: Set<ProgressListener>;
   progress: GitContextProgressSnapshot | null;
   /**
-   * Set if the checkout has to be read again when this read ends. With `filesOnly`, the next read covers only its
-   * files.
+   * Set if another read must follow the current one. With `filesOnly`, that read skips the branch and the pull request.
    */
   again: { filesOnly: boolean } | null;
 }

@@ -63,7 +63,7 @@ export function formatReviewComment(
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},
 ): string {
-  // With `previousSha`, the branch may have newer commits than the one that was reviewed.
+  // If `previousSha` is set, the branch may be ahead of the reviewed commit, which is then called an earlier one.
   const commitLine = previousSha
     ? `Observed earlier reviewed commit: ${reviewedSha}`
     : `Observed commit: ${remoteHead}`;

@@ -19,7 +19,7 @@ interface CopiedPaths {
   submodules: readonly string[];
 }
 
-/** These bit flags are saved on disk. */
+/** Bit flags for copied files. They're saved on disk, so their values must not change. */
 const IS_NEW = 1;
 const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];
@@ -72,9 +72,9 @@ export async function recordCopiedUserChanges(
   const committed = paths.length > 0 ? await readPathsFromGitOutput(newWorktree, ...list) : [];
   const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
   const allAdded = new Set([...added, ...newSubmodules]);
-  // Records the content of each file and submodule, and whether it is new.
+  // Save the version of each copied file and submodule, and whether it is new, with the new worktree.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
-  // For existing files, also records the changed lines, because later versions may contain only some of them.
+  // For edited files, also record the changed lines, to recognize them even if a later version keeps only some.
   const editedFiles = files.filter((name) => !allAdded.has(name));
   if (editedFiles.length === 0) return;
   await copyProgress.whenCopied;
@@ -98,7 +98,7 @@ export async function readUserChangesRecordedAtChatStart(
     if (flags && flags & IS_LEFT_OUT) leftOut.add(name);
   });
   if (withoutFlags.size === 0) return { versions, added, leftOut };
-  // Earlier versions of Vostrel saved no flags. Their files are new if the chat's first commit lacks them.
+  // Records from earlier versions don't say which files are new, so compare with the chat's first commit.
   const startCommit = (await readChatStartCommit(chatWorktree)) || 'HEAD';
   const list = ['ls-tree', '-r', '-z', '--name-only', '--full-tree', startCommit];
   const filesInStartCommit = new Set(await readPathsFromGitOutput(checkoutForGit, ...list));
@@ -112,7 +112,7 @@ export async function readUserChanges(worktree: string): Promise<FileVersions> {
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
-/** Prevents a merge of the chat from replacing these files in the project folder. */
+/** Records files removed from a chat's worktree, so that a merge doesn't replace them in the project folder. */
 export async function recordFilesRemovedFromWorktree(
   chatWorktree: string,
   fileNames: Iterable<string>,

@@ -67,7 +67,7 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** With an empty list, git compares all files. */
+/** Returns an empty list if there are too many paths, so that git compares all files. */
 const limitPaths = (names: ReadonlySet<string>) =>
   names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
@@ -89,8 +89,8 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
 }
 
 /**
- * Returns those of the commits whose changes aren't in any of the branches, not even in a rebased or squashed commit.
- * Expects the newest commit first. The changes of `mergedCommits` count as if they were in a branch.
+ * Returns the commits whose changes aren't in any of the branches, even rebased or squashed. Treats the changes of
+ * `mergedCommits` as merged too. Expects the newest commit first.
  */
 export async function findUnmergedCommits(
   checkout: string,

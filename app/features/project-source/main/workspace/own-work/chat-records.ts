@@ -41,7 +41,7 @@ async function deleteUnused(commonFolder: string): Promise<void> {
   const recordsOfAllChats = join(commonFolder, 'vostrel-chats');
   const remove = (path: string) => rm(path, { recursive: true, force: true });
   const worktrees = new Set(listLinkedWorktrees(commonFolder).map(({ path }) => basename(path)));
-  // Earlier versions of Vostrel created this folder.
+  // Delete a folder that only earlier versions of Vostrel used.
   await remove(join(commonFolder, 'vostrel-stashes'));
   for (const name of await readdir(recordsOfAllChats).catch(() => [])) {
     const chatFolder = join(recordsOfAllChats, name);
@@ -120,7 +120,7 @@ const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
 export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
 
-/** Reads the reflogs of a project's chats. `made` contains commits that chats have created, and copies of them. */
+/** Reads the reflogs of a project's chat branches. `made` lists the commits created by chats, including copies. */
 export async function readReflogsOfChatBranches(checkout: string) {
   const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))

@@ -61,7 +61,7 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   expect(commits.map(({ isRemoved }) => isRemoved)).toEqual([false]);
 
-  // The user amends the commit again.
+  // The user amends their commit a second time.
   await writeFile(join(project, 'mine.txt'), 'One\nTwo\nTheer\nFour\n');
   await inProject('commit', '-qa', '--amend', '--no-edit');
   expect(await checkConsentToPushUserCommits(chat, settling)).toMatchObject({ code: 'TAKEN_BACK' });

@@ -82,7 +82,7 @@ async function rebase(
     if (!getNameOfUnfinishedGitOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // If uncommitted changes conflict, the rebase succeeds, but leaves them in a stash with `formerHead` as first parent.
+  // If restoring uncommitted changes conflicts, the rebase succeeds, but leaves them in a stash based on `formerHead`.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);
@@ -104,7 +104,7 @@ export async function rebaseWithoutCommitsRemovedByUser(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
-  // Considers the remote that the branch is pushed to, then the default one, because each may lack other commits.
+  // Checks the branch's push remote first, then the default remote, because each may be missing different commits.
   let userCommits = await findUnpushedUserCommits(worktree, true);
   if (!userCommits.lastRemoved) userCommits = await findUnpushedUserCommits(worktree);
   const { branch, commits, lastRemoved } = userCommits;

@@ -33,7 +33,7 @@ export async function findRemotesAndBaseBranches(checkout: string, branchToPush 
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
   const onlyRemote = branchToPush && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
-  // With an `origin`, only `origin` and `upstream` can belong to the git host. Otherwise, all remotes on GitHub do.
+  // If there is an `origin`, only it and `upstream` are considered. Otherwise, all remotes on GitHub are.
   const related = remotes.filter(({ name, value, host }) =>
     findRemote('origin')
       ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host

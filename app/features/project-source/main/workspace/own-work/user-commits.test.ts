@@ -37,7 +37,7 @@ let colleague: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-/** Lists the subjects of the user's commits, with “ x” after those that the user has removed. */
+/** Lists the subjects of the user's commits, and marks removed ones with a trailing “ x”. */
 const find = async () => {
   const { commits } = await findUnpushedUserCommits(chat);
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
@@ -74,7 +74,7 @@ beforeEach(async () => {
 
 it("pushing a chat requires consent for the user's unpushed commits if the user has rebased those commits", async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
-  // A change next to the user's line gives the rebased commit another patch ID.
+  // Editing a line next to the user's change gives their commit a different patch ID after the rebase.
   const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
   await commitFile(colleague, 'lines.txt', changed.join(''));
   await runGit(['push', '-q'], colleague);
@@ -421,7 +421,7 @@ it.each(['this chat', 'another chat'])(
       await writeFile(join(folder, 'prices.txt'), 'Private\n');
     const carried = { files: ['prices.txt'], added: ['prices.txt'], submodules: [] };
     await recordCopiedUserChanges(project, worktree, carried, { commit: 'HEAD' });
-    // The agent squashes the user's commits together with the uncommitted file.
+    // The agent squashes the user's commits and the user's uncommitted file into one commit.
     await runGit(['reset', '-q', '--soft', 'origin/main'], worktree);
     await runGit(['add', '-A'], worktree);
     await runGit(['commit', '-qm', 'All'], worktree);

@@ -19,7 +19,7 @@ import { findUserFilesInCommits, type UserFile } from './user-files';
 export interface UserCommit {
   id: string;
   subject: string;
-  /** Whether the chat began with this commit, but the user has since removed its changes from their own branch. */
+  /** Whether this commit was in the user's branch when the chat started, but its changes have since been removed. */
   isRemoved: boolean;
   /** The user's own files in a commit that the chat has created. Absent if the user has created the commit. */
   files?: readonly UserFile[];
@@ -79,9 +79,9 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const idsMadeByChats = new Set(getIds(made));
   const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
-  // Commits older than the reflog are attributed to the chat, because git deletes old entries.
+  // Git deletes old reflog entries. Commits that predate the oldest entry are therefore treated as the chat's.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
-  // The entry that git writes when it creates the worktree has no text.
+  // The reflog is complete if its oldest entry is the one for the worktree's creation, which has no message.
   const isComplete = !first || oldestEntry?.text === '';
   const unknownUntil = isComplete ? 0 : (oldestEntry?.time ?? Number.POSITIVE_INFINITY);
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
@@ -132,7 +132,7 @@ async function findMissing(checkout: string, ids: readonly string[], branch: str
   return findUnmergedCommits(checkout, candidates, [branch]);
 }
 
-/** Finds the commits that a chat began with, but that the user has since removed from the project. */
+/** Finds commits that were in the project when the chat started, but that the user has since removed. */
 async function findRemoved(
   checkout: string,
   userBranch: string,

@@ -61,7 +61,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const asked = await filterFiles(undecidedFiles, isUnknown);
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
-  // Also asks about left-out files that the others need: the other half of a renaming, or `.gitmodules`.
+  // Also asks about an omitted file if the committed ones depend on it: the other half of a rename, or `.gitmodules`.
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
@@ -111,7 +111,7 @@ async function leaveOut(checkout: string, neverCommitted: OwnFiles, others: OwnF
 export const listFilesLeftOutOfCommit = async (checkout: string, isSent: IsSentToExternalHost) =>
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
-/** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
+/** Deletes a worktree's files that the user has excluded from commits. Returns a message for the user, or null. */
 export async function removeFilesExcludedFromCommits(
   worktree: string,
   isSentToExternalHost: IsSentToExternalHost,
@@ -198,7 +198,7 @@ export async function findUserCommitsNeedingPushConsent(
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
-    // Only commits that a chat has created have `files`. The user's own commits must be approved as a whole.
+    // Chat commits need approval only if they contain the user's files. The user's commits, without `files`, always do.
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
     const commitToConfirm = { ...commit, ...(files && { files }) };
@@ -216,7 +216,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
-  // `lastRemoved` is set if a rebase can remove these commits without losing any of the chat's work.
+  // `lastRemoved` is only set if a rebase can drop the removed commits without losing any of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
@@ -246,7 +246,7 @@ export async function checkConsentToPushUserCommits(
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
   const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
-  // Only commits that the agent has created have `files`, which are the user's own files in them.
+  // True if the agent created all of these commits: only its commits have `files`.
   if (commits.every(({ files }) => files)) {
     const message = `Nothing was pushed, because the agent has committed your own files: ${subjects}. To leave these files out, ask the agent to remove them from its commits.`;
     return createIpcFailure(message, 'OWN_COMMITS');

@@ -160,7 +160,7 @@ async function findOwn(
 ): Promise<UserFile[]> {
   const copiedChanges = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
   const { versions, added } = copiedChanges;
-  // Changes from the user's commits that the chat has undone, for example with `git reset --soft`.
+  // Only for the chat's own records: changes from the user's commits that it undid, for example by `git reset --soft`.
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
   const files = await listFiles(copiedChanges);
@@ -180,7 +180,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  // Finds the versions in which all changed lines are the user's, even if the chat has kept only some of them.
+  // Finds file versions in which every changed line is the user's, even if the chat dropped some of the user's lines.
   const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
@@ -202,7 +202,7 @@ function* parseStatus(entries: readonly string[], { versions, added }: CopiedCha
   return files;
 }
 
-/** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
+/** Returns the uncommitted files in a chat's worktree that contain the user's own changes, as a map by file name. */
 export async function findFilesWithUserChanges(
   worktree: string,
 ): Promise<ReadonlyMap<string, UserFile>> {
@@ -215,7 +215,7 @@ export async function findFilesWithUserChanges(
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of userFiles) {
-    // A submodule's version doesn't show whether it has uncommitted changes.
+    // Only added submodules need a closer look, because their recorded version doesn't reveal uncommitted changes.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
@@ -283,10 +283,10 @@ export async function createCheckWhetherFileWasPushed(
   const changes = await listCommitChanges(chatWorktree, commits);
   const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
-    // The newest pushed version of the file has other content.
+    // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
     const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    // A file also counts as pushed if only its original version was pushed.
+    // If this version was derived from another one, the file also counts as pushed once that original was pushed.
     return keys.has(getKey(name, version)) || keys.has(getKey(...splitFileNameAndVersion(origin)));
   };
 }

@@ -63,7 +63,8 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
   ).catch(returnOnGitError(''));
   if (!topLevelFolder) return listed;
   const requestedCheckout = getCheckoutRoot(folder);
-  // Git knows the folder only if `core.worktree` is set, so also tries the checkout from which this was requested.
+  // Without `core.worktree`, git can't report the main checkout's folder, so also try the checkout that made the
+  // request.
   const candidates = [topLevelFolder, requestedCheckout];
   if (isChatWorktree(requestedCheckout)) {
     candidates.push(getProjectFolderOfWorktree(requestedCheckout));

@@ -93,10 +93,7 @@ export async function runCheckoutWithLimitedCores<Result>(
   }
 }
 
-/**
- * Returns how many workers git should use for a checkout: at least three, or only one, because two aren't faster than
- * one.
- */
+/** Returns the number of git checkout workers. Never two, because two aren't faster than one. */
 function countWorkers(): number {
   const share = Math.floor(availableParallelism() / Math.max(runningCheckouts, 1));
   return share > 2 ? share : 1;
@@ -162,8 +159,8 @@ const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
  */
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
-  // If `core.worktree` stays set, all worktrees of the submodule use the same folder. `--work-tree=.` keeps git from
-  // failing if the setting names a missing folder.
+  // Unset `core.worktree`, or all worktrees would share one submodule folder. `--work-tree=.` makes git work even if
+  // the setting names a missing folder.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
@@ -264,8 +261,7 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
     try {
       return await readPathsFromGitOutput(source, 'diff', ...options, `HEAD...${commit}`, '--');
     } catch {
-      // If the histories are unrelated, there is no common commit to compare with, so all files of the other commit are
-      // listed.
+      // Without a common ancestor there is nothing to diff against, so list all files of `commit`.
       return readPathsFromGitOutput(source, 'ls-tree', '-r', '--name-only', '-z', commit);
     }
   };

@@ -41,7 +41,7 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // An item without a pull request may be about another checkout if its folder differs.
+  // Without a pull request to compare, an item with a different folder may or may not describe this checkout.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

@@ -84,7 +84,7 @@ export async function findCheckout(
     folder === target
       ? foldersOfRepository
       : await findCheckoutRootAndGitFolders(target).catch(returnOnGitError(null));
-  // A path inside a checkout may still belong to another repository, such as a submodule.
+  // Being inside a checkout isn't enough: the path may belong to another repository, such as a submodule.
   const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
   if (!isInside || foldersOfTarget?.common !== foldersOfRepository.common) throw otherRepository();
 

@@ -44,7 +44,7 @@ function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> 
       description = '';
       continue;
     }
-    // Removes the line break between a commit's ID and its first change.
+    // Git prints a line break between a commit's ID and its first change. Remove it.
     const text = field.trimStart();
     if (text.startsWith(':')) description = text;
     else commit = text;

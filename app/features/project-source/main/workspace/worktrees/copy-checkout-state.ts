@@ -192,7 +192,7 @@ export async function copyCheckoutState(
     await deleteChatRecords(worktree);
     const state = await (isFirstAttempt ? initialState : readCheckoutState(sourceCheckout));
     const copyError = await copyState(sourceCheckout, worktree, state);
-    // If git has changed the checkout in the meantime, ignores an error and tries again.
+    // An error counts only if the checkout is unchanged. Otherwise git interfered, so try again.
     if (await isUnchanged(sourceCheckout, state)) {
       if (copyError) throw copyError;
       return state.head;

@@ -15,7 +15,7 @@ const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|
 export interface ProjectHooks {
   /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
-  /** Whether the project may have a hook that runs after a checkout. */
+  /** Whether the project may have a post-checkout hook. */
   mayFollowCheckout: boolean;
 }
 

@@ -204,7 +204,7 @@ async function addWithNewBranch(
           `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename your branch with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
-      // Checks what exists now, because git may have created the branch or the folder before it failed.
+      // Checks what exists now, so that cleanup also covers a branch or folder that git created before it failed.
       made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
       made.hasCreatedWorktree = existsSync(path);
       throw error;
@@ -225,7 +225,7 @@ async function addForBranch(
 ): Promise<void> {
   const worktrees = await listWorktrees(folder);
   const previousWorktree = worktrees.find((listed) => listed.branch === branch);
-  // The caller uses `made` to remove the worktree if a later step fails.
+  // Record the branch and the path now, so that the caller can clean up if a later step fails.
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
   if (previousWorktree && findReasonCheckoutIsUnusable(previousWorktree.path, true)) {
@@ -424,7 +424,8 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
-  // Runs while the files are added. `finally` waits for it, because the caller deletes the branch after an error.
+  // Stores the base while files are being added. `finally` must wait for this, because the caller deletes the branch if
+  // an error occurs.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);

@@ -188,7 +188,7 @@ async function compareWithCommit(
     ...isolatedFromInheritedRepository(),
     GIT_INDEX_FILE: join(temporaryFolder, 'index'),
   };
-  // Disables compression, which takes long for large files and isn't needed to compute an ID.
+  // If the objects aren't stored, disables compression, which is slow for large files and not needed for an ID.
   const env = isStoring
     ? variables
     : withGitSettings(variables, [{ key: 'pack.compression', value: '0' }]);

@@ -36,7 +36,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');
   const existingBranch = await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
-  // If there are no other branches, records that Vostrel has made the project's first commit.
+  // If the repository has no other branches, this commit is the project's first, so record that Vostrel made it.
   if (!existingBranch) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');
 }

@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // Restores the conversation's previous folder.
+      // Reloads the conversation's previous folder from the cloud service. Failures are ignored.
       await binding.readBack().catch(() => {});
       throw error;
     });

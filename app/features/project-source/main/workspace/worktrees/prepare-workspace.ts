@@ -99,7 +99,7 @@ export async function prepareExecutionWorkspace(
   const folder = project.resolved;
   if (worktree && !expectedGit) return prepareWorktree(folder, worktree, services);
   return withProjectGitLock(folder, async () => {
-    // The conversation already has a folder. Checks that it is still in the expected state.
+    // If the conversation already has a folder, check that it's still in the expected state.
     if (expectedGit) return confirmWorkspace(folder, expectedGit, services);
     if (!hasGitEntry(folder)) return { success: true, git: null };
     await ensureSafeCheckout(folder);

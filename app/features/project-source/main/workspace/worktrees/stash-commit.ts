@@ -1,7 +1,7 @@
 import { VOSTREL_AUTHOR_OPTIONS } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
 
-/** The refs that keep replaced files of the user, named after their commits. The user's own stash isn't changed. */
+/** Prefix of the refs that back up user files before they're replaced. Each ref is named after its backup commit. */
 const STASH_REFS = 'refs/vostrel/put-aside';
 
 interface StashContent {
@@ -38,7 +38,7 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
-    // An earlier backup contains the same files, so its commit is reused. `discard` must not delete it.
+    // This commit belongs to an earlier backup with the same files, so `discard` must keep it.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }

@@ -20,7 +20,7 @@ export async function findUnmergedWork(
   const command = ['rev-list', '--count', head, `^${base}`];
   if (lastMergedCommit) command.push(`^${lastMergedCommit}`);
   const commitCount = Number(await runGit(command, folder));
-  // After a squash merge, the base branch contains the changes, but not the commits.
+  // Compare the changes as well as the commits, because a squash merge only brings the changes to the base branch.
   if (
     commitCount === 0 ||
     (await isMergedIntoBase(folder, { base, head, lastSquashMergedCommit: lastMergedCommit }))

@@ -187,7 +187,7 @@ describe('createOrRepairWorktree', () => {
   it('leaves nothing behind if the disk is full', async () => {
     await commitFile(project, 'large.txt', 'x'.repeat(500_000));
     const limited = join(folder, 'limited-git');
-    // This limit for the size of files makes git fail in the same way as a full disk.
+    // Simulates a full disk: git fails as soon as it writes a file larger than the limit.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
     await installGitWrapperForThisProcess(folder, limited);
@@ -406,7 +406,7 @@ describe('a conversation', () => {
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
     expect(await readUserChanges(worktree)).toEqual(carried);
-    // If the worktree still exists, a repair must keep its files.
+    // Adds a file to the existing worktree. Repairing the worktree must keep it.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
       success: true,
