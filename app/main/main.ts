@@ -18,9 +18,9 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Without a listener, an unhandled rejection would end the application. `print` is the original `console.error`, because
-// the diagnostics replace it later, and would record the rejection twice.
+// Keeps the original `console.error`. The diagnostics replace it later, and would record an unhandled rejection twice.
 const { error: print } = console;
+// Without a listener, an unhandled rejection would end the application.
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
 });

@@ -35,7 +35,7 @@ describe('setupAsyncQuitGate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // Closing the last window also requests to quit. This second request must be ignored.
+        // Simulates the second request to quit, which closing the last window causes. It must be ignored.
         application.quit();
       },
       cleanUp: async () => {

@@ -71,7 +71,8 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // An updated application inherits the environment of the old version, so the settings file must take priority.
+    // In packaged applications, the settings file overrides existing variables, because an updated application inherits
+    // those of the old version.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {

@@ -53,7 +53,7 @@ export function createPermissionPrompts(getMainWindow: WindowGetter): Permission
     broker,
     toolCallConversationOwners,
     addRuntimePrompt(prompt) {
-      // Some prompts don't contain the ID of their conversation.
+      // Some prompts lack a conversation ID, so it is looked up by the tool call.
       const conversationId =
         prompt.conversationId || toolCallConversationOwners.get(prompt.correlationId);
       broker.add({ ...prompt, ...(conversationId && { conversationId }) });
@@ -62,7 +62,8 @@ export function createPermissionPrompts(getMainWindow: WindowGetter): Permission
       const deliveries = broker.cancelAll().map(async ({ prompt, settleLocally }) => {
         const { requestId, correlationId } = prompt;
         const decision = { requestId, allowed: false, reason: 'app_shutdown', choiceId: '' };
-        // Only prompts of the main process have `settleLocally`. All others came from the agent runtime.
+        // The main process answers its own prompts with `settleLocally`. All others came from the agent runtime, which
+        // needs the decision.
         if (settleLocally) await settleLocally(decision);
         else if (backend?.isReady()) await backend.respondToPermission(correlationId, decision);
       });

@@ -100,7 +100,7 @@ export function deriveRuntimeAvailability(
   const isRecovering = RECOVERING.includes(phase);
   const isConnecting = sidecarStatus === 'starting' || phase === 'authenticating' || isRecovering;
   const isInterrupted = isRecovering || phase === 'unavailable';
-  // While the runtime reconnects by itself, it already accepts prompts.
+  // Whether the runtime is reconnecting by itself. It accepts prompts in the meantime.
   const willReconnect =
     isInterrupted && report?.retryable === true && report.reasonCode !== CREDENTIAL_REFRESH_PENDING;
   return {

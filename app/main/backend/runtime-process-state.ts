@@ -8,7 +8,10 @@ import type { RuntimeSessionIdentity } from './runtime-availability';
 /** The steps that prepare each new process of the agent runtime, in this order. */
 export type PreparationSteps = readonly {
   link: MissingRequirement['name'];
-  /** `assertCurrent` throws an error if the runtime process has ended in the meantime. */
+  /**
+   * Carries out the step. It calls `assertCurrent` to stop with an error if the runtime process has ended in the
+   * meantime.
+   */
   perform: (assertCurrent: () => void) => Promise<void>;
 }[];
 
@@ -32,8 +35,8 @@ const serializeStatus = (status: SidecarRuntimeStatus | null) =>
   ]);
 
 /**
- * Tracks the current process of the agent runtime. First prepares the process, and retries that until it succeeds. Then
- * follows its connection to the cloud service.
+ * Tracks the agent runtime's current process: its preparation, which is retried until it succeeds, and then its
+ * connection to the cloud service.
  */
 export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
@@ -65,7 +68,7 @@ export class RuntimeProcessState {
     return runtimeId && runtimeGeneration > 0 ? { runtimeId, generation: runtimeGeneration } : null;
   }
 
-  /** Resets the state, because the runtime's process has ended or been replaced. */
+  /** Starts again from the initial state, because the runtime's process has ended or been replaced. */
   begin(): void {
     this.epoch += 1;
     this.preparing = null;

@@ -8,7 +8,7 @@ interface ProviderSignIn<Status> {
 }
 
 export interface ProviderSignInIpcOptions<Status> {
-  /** For example, "OpenRouter OAuth". */
+  /** The name of the sign-in method in messages, for example "OpenRouter OAuth". */
   signIn: string;
   getAccountId: () => string | null;
   service: ProviderSignIn<Status>;

@@ -38,7 +38,7 @@ export class SessionCredentials {
     const entry = { accountId, snapshot };
     this.cached = entry;
     snapshot.catch(() => {
-      // Doesn't cache a failure, because the key store may only have been locked for a moment.
+      // Removes a failed attempt from the cache, because the key store may only have been locked for a moment.
       if (this.cached === entry) this.cached = null;
     });
     return snapshot;

@@ -58,7 +58,7 @@ export interface CredentialHeaderMode {
   mode: 'metadata' | 'none';
   /** Whether the request waits until the sign-ins of this computer have been detected. */
   waitsForDetection: boolean;
-  /** Whether the cloud service chooses a model in response to this request. */
+  /** Whether the cloud service chooses a model while it handles the request. */
   choosesModel: boolean;
 }
 

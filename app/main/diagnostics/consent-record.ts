@@ -16,7 +16,7 @@ export const localConsentRecord = z.object({
   consentEpoch: z.string().nullable().default(null),
   proofExpiresAt: z.number().nullable().default(null),
   uploadAvailable: z.boolean().default(false),
-  /** Identifies the request to turn off sharing, until the cloud service has received it. */
+  /** The ID of the request to turn off sharing. Kept until the cloud service has received the request. */
   pendingChangeId: z.string().optional(),
 });
 export type LocalConsentRecord = z.output<typeof localConsentRecord>;
@@ -58,8 +58,8 @@ export function resetCloudConsentUnlessGivenHere(
   if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
     ...consentInCloud,
-    // Consent to earlier privacy terms stays 'allowed', so that the settings ask the user to accept the new terms.
-    // Nothing is shared without a `consentEpoch`.
+    // Resets consent that was given to the current terms elsewhere. Consent to earlier terms stays 'allowed', so that
+    // the settings ask for it again, but without a `consentEpoch` nothing is shared.
     state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
     consentEpoch: null,
     proofExpiresAt: null,

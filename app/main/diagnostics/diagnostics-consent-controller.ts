@@ -46,12 +46,12 @@ const isUnauthorized = (error: unknown) =>
  * it is notified later.
  */
 export class DiagnosticsConsentController {
-  /** Runs all requests about the consent one after another. */
+  /** Runs all requests about the user's consent to share logs one after another. */
   private readonly turns = new KeyedQueue();
   private generation = 0;
   private latestChange = 0;
   private scope: string | null = null;
-  /** The accounts whose consent the cloud service has confirmed since the application started, by their hashed IDs. */
+  /** The hashed IDs of accounts whose log-sharing consent the cloud service has confirmed since startup. */
   private readonly verified = new Set<string>();
   /**
    * Decisions to turn off sharing that the cloud service hasn't received yet, by hashed account ID. They are stored on
@@ -196,7 +196,7 @@ export class DiagnosticsConsentController {
     try {
       await this.options.store.write(scope, denial);
     } catch {
-      // Deletes the saved consent, because the application would otherwise share logs again after a restart.
+      // Deletes the saved consent to share logs, so that sharing doesn't resume after a restart.
       await this.options.store.remove(scope).catch(() => {});
     }
     await ended;

@@ -10,7 +10,7 @@ import type { LogLevel, LogSource, LogStream, WriteLog } from './raw-log-record'
 import { RawLogStore } from './raw-log-store';
 import { formatRendererDiagnostic } from './renderer-diagnostic';
 
-/** Receives every log record in addition to the local files. */
+/** A destination that receives every log record, in addition to the local log files. */
 export interface LogSink {
   capture: WriteLog;
   /** Writes pending records synchronously, because the process ends right after this call. */

@@ -6,7 +6,7 @@ export const MAX_OTLP_BYTES = 262_144;
 
 export interface LogForwardingOptions {
   relayToken: string;
-  /** Returns whether logs may still be shared. */
+  /** Returns whether the user's consent to share logs, under which this was started, is still valid. */
   isCurrent: () => boolean;
   /** Returns the access token of the account that allowed sharing, or null if that account isn't signed in. */
   accessToken: (options: { force: boolean }) => Promise<string | null>;
@@ -52,7 +52,7 @@ export function createHandlerToForwardLogsToCloud(
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // Tries again only if the access token was rejected. It may have expired, so the second attempt uses a new one.
+      // Only a rejected access token (401) is worth a second attempt, with a new token.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;

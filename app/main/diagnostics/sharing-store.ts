@@ -71,7 +71,7 @@ export class SharingStore {
     this.expiresAt = expiresAt;
   }
 
-  /** Closes the logs, but keeps the files for the next start. */
+  /** Closes the log files without deleting them, so that the next start can continue them. */
   suspend = (): Promise<void> => this.logs.close();
 
   async purge(): Promise<void> {

@@ -17,7 +17,7 @@ const TAG = /\[(?:DEBUG|INFO|WARNING|WARN|ERROR|CRITICAL)\]/;
 
 const levelOf = (line: string): LogLevel => LEVEL_OF_TAG[TAG.exec(line)?.[0] ?? ''] ?? 'info';
 
-/** A line of output whose end hasn't arrived yet. */
+/** Buffers the start of an output line until the rest of the line has arrived. */
 class UnfinishedLine {
   private parts: Buffer[] = [];
   private size = 0;
@@ -68,7 +68,7 @@ export class SidecarLogCapture {
     line.isDiscarding = true;
   }
 
-  /** Discards all incomplete lines, including the rest of their text when it arrives. */
+  /** Discards all incomplete lines. When the rest of such a line arrives, it is discarded, too. */
   discardPending = (): void => {
     for (const line of Object.values(this.unfinished)) {
       if (line.isEmpty()) continue;

@@ -16,7 +16,7 @@ const ACCOUNT_FIELDS = 'user(permissionId,emailAddress,displayName,photoLink)';
 
 export interface GoogleSignIn {
   accessToken: string;
-  /** Milliseconds since the epoch. */
+  /** When the token expires, in milliseconds since the epoch. */
   expiresAt: number;
   credential: GoogleDriveCredential;
 }

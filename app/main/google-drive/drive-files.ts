@@ -72,7 +72,7 @@ export function uploadMultipart(
   { content, contentEncoding, mimeType }: FileContent,
 ): Required<Pick<DriveRequest, 'root' | 'body'>> {
   const type = mimeType || 'application/octet-stream';
-  // Rejects types with line breaks, which could add further headers to the request.
+  // Rejects content types with line breaks, which could add further headers to the request.
   if (!/^[\x20-\x7e]+$/.test(type))
     throw new Error('The MIME type contains characters that are not allowed.');
   const boundary = `vostrel-${randomBytes(8).toString('hex')}`;

@@ -51,7 +51,7 @@ export interface ApprovedAccount {
 
 export interface DriveCall {
   signal: AbortSignal;
-  /** The accounts that this call may use. Undefined if the call doesn't need the user's permission. */
+  /** The account that the user has allowed this call to use. Undefined if no permission is needed. */
   approved?: ApprovedAccount;
 }
 

@@ -68,8 +68,8 @@ const UNKNOWN_FAILURE = 'Google Drive connection failed. Return to Vostrel and t
 const isPhaseError = (error: unknown) => error instanceof GoogleDriveConnectPhaseError;
 
 /**
- * Connects a Google account through the system browser. Fails if the sign-in is rejected, takes too long, or if the
- * browser closes its request early.
+ * Connects a Google account through the system browser. Fails if the sign-in is rejected or takes too long, or if the
+ * browser disconnects early.
  */
 export async function runGoogleDriveOAuth({
   client,

@@ -40,7 +40,7 @@ export class KeptTextFile {
   private timer: NodeJS.Timeout | undefined;
   private saving = Promise.resolve(true);
   private isChanged = false;
-  /** The lines that the file on disk contains. */
+  /** The lines that were last written to the file, by their keys. They show which lines have changed since. */
   private written = new Map<string, string>();
   /** Whether the file could be read. An unreadable file is never overwritten. */
   private isReadable = true;

@@ -29,7 +29,7 @@ it('drafts are written to disk shortly after a change, separately for each accou
   await store.keep('ada', { other: 'Forgotten' });
   await store.keep('ada', { other: null });
   await store.keep('../bob', { chat: 'A letter' });
-  // Checks that the texts are written without a call of `save` or `close`.
+  // Checks that the texts are written after a short time, even if neither `save` nor `close` is called.
   vi.advanceTimersByTime(500);
   vi.useRealTimers();
   await eventually(async () => {

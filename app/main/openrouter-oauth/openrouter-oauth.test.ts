@@ -56,7 +56,7 @@ describe('OpenRouter’s models', () => {
     expect(answers).toHaveLength(1);
     now = 60_000;
     expect(models()).toEqual([]);
-    // Sets the computer's clock back by an hour.
+    // Simulates that the user sets the computer's clock back by an hour. The test's clock began at 0.
     now = -3_600_000;
     expect(models()).toEqual([]);
 

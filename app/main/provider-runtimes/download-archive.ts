@@ -25,7 +25,7 @@ export async function downloadArchive(
   const digest = createHash('sha256');
   let received = 0;
   try {
-    // An error in this loop also cancels the download.
+    // If this loop throws, leaving it also cancels the download.
     for await (const chunk of response.body) {
       received += chunk.length;
       if (received > size) throw new Error('Runtime download exceeds pinned size');

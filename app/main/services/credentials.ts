@@ -186,8 +186,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Uses the last known result if the detection takes too long, because the agent runtime receives its API keys
-        // only after this function has returned.
+        // Falls back to the last known result if detection is slow. Otherwise, the agent runtime would have to wait for
+        // its API keys.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
           const detection = detectOrReadSaved(accountId, (runtimeEnv) =>

@@ -70,10 +70,7 @@ export const gitFileActions: Service<Unsubscribe, ProjectFolderServices> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/**
- * Returns a function that shows a message in the window when a project folder was changed without a request by the
- * user.
- */
+/** Returns a function that tells the user when a project folder was changed automatically. */
 const createUserNotifier =
   ({ mainWindow }: StartupContext) =>
   (message: string): void => {

@@ -4,8 +4,8 @@ import { GitHubSyncError } from '../../features/project-source/main/github-sync/
 import type { RepositoryLink } from '../../features/runtime-handoff/main/handoff-options';
 
 /**
- * Tells the cloud service which GitHub repository now contains the project's code. Called when one of its chats moves
- * to the cloud.
+ * Tells the cloud service which GitHub repository now contains the project's code. Called when a chat of the project
+ * moves to the cloud.
  */
 export async function linkProjectRepository(
   { projectId, projectName, projectPath, repository, githubToken, assertCurrent }: RepositoryLink,

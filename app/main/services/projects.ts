@@ -149,7 +149,7 @@ export const projectAccess: Service<
       accountId: resolveAccountId,
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       async onFoldersFound() {
-        // Sends the folders only to a running runtime. A runtime that starts later reads them itself.
+        // If the runtime isn't running, does nothing, because it reads the project folders itself when it starts.
         const backend = backendLifecycle.current();
         if (backend?.isSidecarReady())
           await backend.replaceSidecarProjectPaths(projectRoots.values());

@@ -81,7 +81,7 @@ const findProjectId = async (checkout: string, { github }: Pick<Needs, 'github'>
 
 export interface AgentRepositories {
   host: ActorRepositoryHost;
-  /** Runs the agents' repository commands. Contains no tool definitions, because the agent runtime already has them. */
+  /** Runs the agents' repository commands. The agent runtime defines these tools, so the group has no definitions. */
   tools: DesktopToolGroup;
   programs: RepositoryPrograms;
 }

@@ -97,7 +97,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await removeLeftoverTemporaryFiles(finalPath);
-      // Throws an error if the file can't be deleted, because it contains the user's sign-in token.
+      // The file contains the user's sign-in token, so a failure to delete it must not be ignored.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

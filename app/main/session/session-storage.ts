@@ -87,7 +87,8 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // Throws an error unless the file is missing. With a new device ID, this computer would lose access to its chats.
+      // Continues without the file only if it is missing. After other errors, a new device ID would cut this computer
+      // off from its chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${getErrorMessage(error)}`);
       }

@@ -13,7 +13,7 @@ export interface CallbackServer {
 }
 
 export interface CallbackServerOptions {
-  /** For example, "OpenRouter OAuth". */
+  /** The name of the sign-in method in messages, for example "OpenRouter OAuth". */
   signIn: string;
   /** The name of the service, such as "ChatGPT", for the page in the browser. */
   service: string;

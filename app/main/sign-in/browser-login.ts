@@ -35,7 +35,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
       );
       return;
     }
-    // Forgets the sign-in, because its ticket can be exchanged only once.
+    // The sign-in's ticket can be exchanged only once, so the pending sign-in is no longer needed.
     pending = null;
     options.onTicket({ ticket, ...attempt });
   };

@@ -5,7 +5,7 @@ import { resolveAppProtocolScheme } from '../release-configuration';
 export interface LaunchLinks {
   /** Calls `handle` once for each link: first for those that are already waiting, then for each new one. */
   take(handle: (link: string) => void): Unsubscribe;
-  /** Handles an invitation as if its link had been opened, for systems that don't pass links to the application. */
+  /** Accepts an invitation's token directly, for systems on which links can't open the application. */
   openInvitation(token: string): void;
 }
 
@@ -36,8 +36,7 @@ export function collectLaunchLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // Receives links from the command line of a second launch of the application. On Linux, this is needed even in
-  // development, because the system opens each link by launching the application again.
+  // Handles links that a second launch of the application passes on. In development, only Linux opens links this way.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

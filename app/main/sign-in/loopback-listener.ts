@@ -5,7 +5,7 @@ import { AUTH_RETURN_HEADERS } from './auth-return-page';
 
 export interface LoopbackReply {
   status: number;
-  /** An HTML page or plain text. */
+  /** The response's body: an HTML page or plain text. */
   body: string;
   /** Called after the response has been sent, for example to close the server. */
   after?: () => void;

@@ -298,7 +298,7 @@ export class AppUpdater {
     });
     if (!start.success) return this.refuseInstall(start.error);
     this.apply({ type: 'install-started' });
-    // Returns the result to the window before quitting.
+    // Quits a moment later, so that the window still receives the result of this call.
     setImmediate(options.quit);
     setTimeout(options.exit, FORCED_EXIT_MS).unref();
     return { success: true };

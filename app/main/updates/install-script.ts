@@ -20,7 +20,7 @@ export interface InstallScriptOptions {
 
 const SYSTEM_TOOLS = '/usr/bin:/bin:/usr/sbin:/sbin';
 
-/** Must work with bash 3.2, which comes with macOS. */
+/** The steps of the install script. They must work with bash 3.2, the version that comes with macOS. */
 const STEPS = String.raw`
 # A full disk keeps it from being written, but nothing else from being done.
 journal() {

@@ -107,7 +107,7 @@ export function createMainWindow(
   const load = () => {
     current?.contents.load(address()).then(
       () => logAndPrintInTerminal('Vostrel is ready.'),
-      // Ignores the error, because a recovery page is shown if loading fails.
+      // Ignores the error here: if the interface can't be loaded, the user gets a page with a restart button.
       () => {},
     );
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {

@@ -23,7 +23,8 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isCertainInResponse) => {
-      // Ignores a late response to an earlier message, which was sent while the user could still cancel.
+      // Ignores a late response to the earlier message, which was sent while the user could still cancel closing the
+      // window.
       if (isCertainInResponse === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

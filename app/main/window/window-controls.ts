@@ -49,7 +49,7 @@ export function setupWindowControlIpc(
     }),
     channels.handle(windowChannels.close, () => getMainWindow()?.close()),
     channels.handle(windowChannels.minimize, () => getMainWindow()?.minimize()),
-    // Despite its name, this channel switches between full screen and the normal size.
+    // Switches between full screen and the normal size. The channel's name is misleading: nothing is maximized.
     channels.handle(windowChannels.toggleMaximize, () => {
       const window = getMainWindow();
       if (!window || isOnboarding) return false;

@@ -105,7 +105,8 @@ it('the window is small during onboarding, and has its previous size again after
   expect(await setOnboarding(false)).toBe(false);
   expect(window.bounds()).toEqual({ x: 10, y: 20, width: 1400, height: 900 });
 
-  // Maximizes the window. When it is restored, it must get its previous size back, and not that of the screen.
+  // Simulates that the user maximizes the window. Restoring it must bring back the earlier size, not the size of the
+  // screen.
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });
   window.maximize();
   await setOnboarding(true);

@@ -25,7 +25,7 @@ export interface WindowPositionStore {
   /** Returns the last position, or null if there is none or it can't be read. */
   last(): LastPlace | null;
   follow(window: ShellWindow): void;
-  /** Writes the latest position, and waits until it is on disk. */
+  /** Writes the window's latest position and size, and waits until they are on disk. */
   saved(): Promise<void>;
 }
 

@@ -15,7 +15,7 @@ import { normalizeUploadStatus } from './upload-status';
 
 interface ComposerFile {
   item: ComposerAttachment;
-  /** The key of the chat whose composer contains the file. */
+  /** The key of the chat to whose composer the file belongs. */
   place: string;
   /** The number of the current upload. Results of earlier uploads are ignored. */
   attempt: number;
@@ -24,7 +24,7 @@ interface ComposerFile {
   upload: Promise<void> | null;
   /** Whether the prompt with the file is being sent. The composer hides the file during that time. */
   isSubmitted: boolean;
-  /** Whether a message might already refer to the uploaded file. If so, the file must not be deleted. */
+  /** Whether a prompt that was already sent may refer to the uploaded file. If so, the file must not be deleted. */
   isNamed: boolean;
 }
 
@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** Returns whether a file with this name is still being uploaded for a prompt that the user has already sent. */
+  /** Returns whether the user has sent a prompt with this file whose upload hasn't finished yet. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()

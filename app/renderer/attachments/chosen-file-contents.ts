@@ -12,7 +12,7 @@ export class ChosenFileContents {
       await writing.write(file);
       await writing.close();
     } catch {
-      // The copy is only needed after a restart. The user can still send the file now.
+      // Ignore a failure to save the copy: it is only needed after a restart, and the file can still be sent now.
     }
   }
 

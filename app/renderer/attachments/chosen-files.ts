@@ -55,7 +55,10 @@ async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
 /** Stores the list of files that are attached to an account's unsent prompts, for each chat. */
 export class ChosenFiles {
   private readonly kept;
-  /** The files to store. If they change while a pasted text is being read, only the latest ones are written. */
+  /**
+   * The latest files to store. While a pasted text is being read, newer files replace these, so that only the newest
+   * are written.
+   */
   private latest: ReadonlyMap<string, readonly ComposerFile[]> | undefined;
 
   constructor(accountId: string | null) {
@@ -69,8 +72,8 @@ export class ChosenFiles {
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 
   /**
-   * Saves the files of all chats in a single write, so that a crash can't lose a file that moves from one chat to
-   * another.
+   * Saves the attached files of all chats in a single write. Otherwise, a crash could lose a file while it is being
+   * moved to another chat.
    */
   async keep(places: ReadonlyMap<string, readonly ComposerFile[]>): Promise<void> {
     this.latest = places;

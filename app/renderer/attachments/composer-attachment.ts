@@ -4,7 +4,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 /** A file in the composer. Most of its details are only known after its upload. */
 export interface ComposerAttachment extends PromptAttachment {
   uploaded_at: string;
-  /** The status that the cloud service has returned. */
+  /** The attachment's processing status, as returned by the cloud service. */
   processingStatus?: AttachmentRecord['status'];
   error?: string | null;
   warning?: string | null;

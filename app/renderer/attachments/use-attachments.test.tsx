@@ -12,7 +12,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 }));
 afterEach(async () => {
   cleanup();
-  // Waits for the microtask that removes the account's drafts after the component was unmounted.
+  // Unmounting removes the account's drafts in a microtask, so wait for that.
   await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();

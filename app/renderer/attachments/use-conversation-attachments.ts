@@ -125,7 +125,8 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
-        // The list may not contain the file yet, because the prompt with this file is still being sent.
+        // If the prompt with this file is still being sent, shows the file as loading, because the list doesn't contain
+        // it yet.
         isLeaving(reference)
           ? { status: 'loading', displayName: reference }
           : resolveAttachment(listing, reference),

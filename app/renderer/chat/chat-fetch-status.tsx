@@ -20,7 +20,10 @@ function subscribeToConnection(listener: () => void): () => void {
 /** For each visible loading message, the time at which the user began to wait, as returned by `performance.now`. */
 const waits = new Set<number>();
 
-/** Returns how long the user had already been waiting when this loading message appeared. */
+/**
+ * Returns how long the user had been waiting before this loading message appeared, for example because it replaces an
+ * earlier one.
+ */
 function usePreviousWait(): number {
   const [wait] = useState(() => {
     const now = performance.now();

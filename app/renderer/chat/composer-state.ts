@@ -8,7 +8,7 @@ export interface PageFacts {
   /** The loading error that the user has dismissed. */
   dismissedError: string | null;
   isLoading: boolean;
-  /** Whether the chat's messages haven't been loaded yet. */
+  /** Whether the chat's messages still have to be loaded. */
   isUnread: boolean;
   /** Whether a turn is running or being prepared. */
   isActorActive: boolean;

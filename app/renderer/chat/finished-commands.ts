@@ -3,7 +3,7 @@ import type { ActorCommandEntry } from '../conversation/actor/actor-state';
 
 export interface FinishedCommand {
   entry: ActorCommandEntry;
-  /** Whether the command was seen running while the chat was open. */
+  /** Whether this window has shown the command as running since the chat was opened. */
   hasRunHere: boolean;
 }
 

@@ -50,9 +50,9 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
-    // The prompt of another chat stays until this chat has one.
+    // While this chat has no prompt yet, keep showing the previous chat's.
     if (!previousOfChat) return previous;
-    // A prompt that is still being sent may have no row yet.
+    // A prompt that is still being sent may have no row yet, so this chat's previous prompt is kept until then.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

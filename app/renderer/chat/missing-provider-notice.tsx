@@ -23,7 +23,8 @@ export function MissingProviderNotice({
 }) {
   const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  // Hides the same suggestion in the sidebar while it is shown here, or if the chat uses the host's AI.
+  // Hide this provider suggestion in the sidebar if it is shown here, or if the chat uses the AI account of the
+  // project's host.
   useProviderNudgeSuppression(isShownInChat || isForHost);
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;

@@ -80,7 +80,7 @@ export function createSendObstacleNotice(
   obstacles: readonly Obstacle[],
   remedies: ObstacleRemedies,
 ): Omit<ChatAlert, 'id'> | null {
-  // The most important obstacle comes first. An obstacle without a tone has no notice.
+  // Show the most important obstacle that has a notice. Obstacles without a tone have none.
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;
   const { says: message, tone, isPassing = false, wayOn: remedy } = obstacle;

@@ -13,7 +13,7 @@ type RestoredAttachments = Awaited<ReturnType<typeof loadQueuedAttachments>>;
 export interface RecallingComposer {
   attachments(): readonly ComposerAttachment[];
   pills(): readonly ContextPill[];
-  /** The context items of prompts that are being sent. */
+  /** The context items, such as quoted passages, of prompts that are still being sent. */
   reservedPills(): readonly ContextPill[];
   restoreAttachments(conversationId: string, files: RestoredAttachments): void;
   setPills(pills: ContextPill[]): void;
@@ -73,7 +73,7 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
-  // A saved record means that an earlier attempt to recall the message didn't finish.
+  // The record is deleted when a message has been recalled. If it still exists, an earlier attempt was interrupted.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
     const state = await inputs.getQueuedCommandState(message);
@@ -91,7 +91,8 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
   // Saves the message before it is removed from the queue, because its text could be lost otherwise.
   await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
-  // If the outcome is unknown, the record is kept, so that the next attempt first checks the state of the message.
+  // Deletes the record only if the message definitely wasn't canceled. If that is unknown, the next attempt needs the
+  // record to check the message's state first.
   if (outcome === 'not_canceled') record.clear();
   return outcome === 'canceled';
 }
@@ -132,7 +133,7 @@ export async function moveLatestQueuedMessageToComposer(
   const isRemoved = await removeFromQueue(message, inputs);
   if (!isRemoved) return null;
 
-  // The user may have added files or context items since the last check.
+  // Check the limits again, because the user may have added files or context items in the meantime.
   await ensureRoomInComposer(message, files, inputs);
   // If the user has left the chat, the message stays saved in `record`, and is restored when they open the chat again.
   if (inputs.isGone()) return null;

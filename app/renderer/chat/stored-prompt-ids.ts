@@ -26,7 +26,10 @@ function createPromptMarks(key: string) {
   };
 }
 
-/** The prompts that the user sent while no AI was connected. The chat offers to send them again later. */
+/**
+ * The prompts that were sent while no AI was connected, so no AI has answered them. The chat offers to send them again
+ * later.
+ */
 export const promptsAnsweredWithoutAi = createPromptMarks('vostrel.unheard-prompts');
 
 /**

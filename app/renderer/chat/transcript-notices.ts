@@ -4,8 +4,8 @@ import type { NoticeTranscriptRow, TranscriptRow } from '../conversation/rows/tr
 export interface TranscriptNotice {
   id: string;
   /**
-   * The notice is shown after the last of these rows that still exists. An empty list places it before the first
-   * message.
+   * The IDs of the rows before the notice. The notice follows the last one that still exists, or precedes all messages
+   * if the list is empty.
    */
   afterRowIds: readonly string[];
   notice: NoticeTranscriptRow['notice'];
@@ -14,8 +14,8 @@ export interface TranscriptNotice {
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /**
- * Creates a notice at the end of the transcript. The notice refers to several rows, so that it keeps its place if one
- * of them disappears, such as a canceled answer.
+ * Creates a notice at the end of the transcript. It stores several preceding rows, so that it keeps its place if one
+ * disappears.
  */
 export const createNoticeAfter = (
   rows: readonly TranscriptRow[],

@@ -6,7 +6,7 @@ import { useLatest } from '../kit/use-latest';
 type Attachments = ReturnType<typeof useAttachments>;
 
 interface AttachmentHandlerInputs {
-  /** The session of the agent runtime. Without one, no files are accepted. */
+  /** The ID of the agent runtime's session. Without it, files can't be attached. */
   sessionId: string | null;
   conversationId: string | null;
   ensureConversation(): Promise<string>;

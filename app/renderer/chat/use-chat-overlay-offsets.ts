@@ -39,7 +39,8 @@ const QUESTION = '.permission-request-card';
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
   let previousClearance = 0;
-  // The height of the transcript and of the controls below it, including the answered request.
+  // The height to keep after a permission request was answered, so that the transcript doesn't jump when the request
+  // disappears.
   let heightToKeep: number | null = null;
   return (clearance: number, hasRequest: boolean, isWorking: boolean) => {
     if (!thread) return;

@@ -46,7 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // Hides the last error when the project is linked to another folder, because the error may be about the old folder.
+  // The error may be about this folder, so it is hidden when the project is linked to another one.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {

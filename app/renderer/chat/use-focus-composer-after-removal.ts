@@ -20,7 +20,7 @@ export function useFocusComposerWhenFocusedControlDisappears(
     onFocus({ target }: FocusEvent) {
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // React doesn't call this when the focused element is removed.
+    // React doesn't call this when the focused element is removed, so that case is handled separately.
     onBlur() {
       focused.current = null;
     },

@@ -8,8 +8,8 @@ const hasText = (field: Element): boolean =>
   (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')).trim() !== '';
 
 /**
- * Returns whether the user is writing a prompt. If the composer stayed visible during the previous request, it only has
- * to contain text. Otherwise, it must also have the focus.
+ * Returns whether the user is writing a prompt: the composer contains text and, if it was hidden during the previous
+ * permission request, also has the focus.
  */
 const isWriting = (wasComposerKept: boolean): boolean =>
   [...document.querySelectorAll(FIELDS)].some(

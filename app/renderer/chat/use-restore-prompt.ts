@@ -30,7 +30,7 @@ export function useRestorePromptToComposer(
         return [...promptPills.filter(({ id }) => !currentIds.includes(id)), ...current];
       });
       const attachedIds = attachments.attachments.map(({ attachment_id }) => attachment_id);
-      // Despite its name, `getAttachmentNames` returns the IDs of uploaded files.
+      // `getAttachmentNames` returns the IDs of uploaded files, not their names.
       const missingIds =
         getAttachmentNames(command)?.filter((id) => !attachedIds.includes(id)) ?? [];
       try {

@@ -12,7 +12,7 @@ const NO_MODELS = 'The list of models could not be loaded. Check your connection
 /** Delays the prompts of a chat page until they can be sent. */
 export function useHoldPromptsUntilReady(hasSelectedModel: boolean, areModelsLoaded: boolean) {
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
-  // When the page is closed, resolves all pending calls of `waitUntilSendable`.
+  // On unmount, publish an empty state, which resolves all pending `waitUntilSendable` calls.
   useEffect(() => () => store.publish({}), [store]);
   const modelsArrival = usePromiseResolvedWhenTrue(areModelsLoaded);
   return {

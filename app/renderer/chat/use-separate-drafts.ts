@@ -48,8 +48,8 @@ export function useDraftsDuringChatCreation(
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);
-        // If no conversation was created, the new chat's composer may contain the failed prompt, so the text is added
-        // to it.
+        // If no conversation was created, the failed prompt may still be in the new chat's composer. Adds the text to
+        // it instead of replacing it.
         if (createdConversationId)
           texts.move(separateKey, composerDraftScopeKey(null, createdConversationId));
         else texts.moveBack(separateKey, sharedKey);

@@ -30,7 +30,7 @@ export function getVisibleRows({
   previewConversationId,
 }: RowSources): TranscriptRow[] {
   const messageRowIds = new Set(messages.map(({ rowId }) => rowId));
-  // When a prompt becomes part of the conversation, both lists may contain it for a moment.
+  // Leaves out prompts that the conversation already contains. For a moment, a prompt can be in both lists.
   const preparing = preparingMessages.filter(({ rowId }) => !messageRowIds.has(rowId));
   return applyAnswerPreview(
     [...messages, ...preparing],

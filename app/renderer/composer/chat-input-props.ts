@@ -27,7 +27,7 @@ export interface ChatInputProps {
   /** The state of the chat that may prevent the user from sending a prompt. */
   sendFacts?: SendConditions;
   isThinking?: boolean;
-  /** Whether a turn is running. */
+  /** Whether to show the stop button, which is necessary while a turn is running. */
   showStopButton?: boolean;
   isStopping?: boolean;
   fullWidth?: boolean;

@@ -32,8 +32,8 @@ export function ComposerChips({
     <div
       className="u-prompt__chips"
       {...focusAfterRemoval}
-      // Keeps the focus in the text field when the user clicks a button here. If the button got the focus, the space
-      // key would press it again, or press the next one.
+      // Keep the focus in the text field when the user clicks a button here. Otherwise, typing a space would press the
+      // focused button.
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button')) event.preventDefault();
       }}

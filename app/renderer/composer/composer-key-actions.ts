@@ -26,8 +26,8 @@ export function getComposerKeyAction(press: PromptKey, status: ComposerStatus): 
   const { key, caret, isBrowsing } = press;
   if (key === 'Enter') return getEnterAction(press, status);
   const hasModifier = press.shiftKey || press.metaKey || press.ctrlKey || press.altKey;
-  // Lets the editor handle key combinations. In blocks such as lists, it also handles the arrow keys, unless the user
-  // is browsing earlier prompts.
+  // Return null to let the editor handle the key: always with a modifier, and inside blocks unless the user is browsing
+  // prompt history.
   if (hasModifier || (caret.isInBlock && !isBrowsing)) return null;
   if (key === 'ArrowUp' && caret.atStart) {
     return press.canRecall && !isBrowsing && !status.hasText ? 'recall' : 'older';

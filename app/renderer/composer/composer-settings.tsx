@@ -18,7 +18,7 @@ export function PermissionModeSetting({ isLocked, ...props }: SettingProps) {
   if (!permissionMode || !onPermissionModeChange) return null;
   return (
     <PermissionModeSelector
-      // A new key closes the open menu when the setting is locked or unlocked.
+      // Remounts the menu when the setting is locked or unlocked, so that an open menu closes.
       key={String(isLocked)}
       value={permissionMode}
       onChange={onPermissionModeChange}

@@ -22,8 +22,8 @@ function getCodexReuseMs(status: string, failures: number): number {
 }
 
 /**
- * Returns whether the result of an earlier detection is recent enough to be used. `failures` is the number of
- * consecutive failed requests for the list of Codex models. The more there are, the later the next request is sent.
+ * Returns whether an earlier detection is recent enough to reuse. `failures` counts consecutive failed requests for the
+ * Codex models; each failure delays the next request.
  */
 export function canReuseMachineDetection(
   { claude, codex, checked_at }: MachineCredentialDetection,
@@ -37,7 +37,7 @@ export function canReuseMachineDetection(
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
   if (!isRecent(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
     return false;
-  // 'cached' means that the last request for the models failed, so an earlier list is used. That list must also be
-  // recent.
+  // 'cached' means that the last request for the models failed and an earlier list is in use. Accept that list only if
+  // it is recent.
   return status !== 'cached' || isRecent(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }

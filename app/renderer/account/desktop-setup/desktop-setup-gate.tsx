@@ -36,8 +36,8 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  // Throws an error, so that `Promise.all` ends as soon as one request has found content, without waiting for the
-  // other.
+  // Throws an error if the account has projects or chats, so that `Promise.all` ends without waiting for the other
+  // request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats.');
@@ -63,11 +63,12 @@ async function mayHaveContent(): Promise<boolean> {
 function Gate({ children }: { children: ReactNode }) {
   const status = useStatus();
   const isReady = status?.phase === 'ready';
-  /** Whether to show the application, or null while that is undecided. Never changes back from true. */
+  /** Whether to show the application. Null while undecided; once true, it stays true. */
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  // Until this computer is ready for agents, only users who already have projects or chats can use the application.
+  // Until this computer is ready for agents, only users who already have projects or chats may enter the application,
+  // so check whether there are any.
   const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!mustCheckContent) return;

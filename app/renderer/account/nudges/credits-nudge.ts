@@ -18,8 +18,8 @@ const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
 /**
- * Returns the value to store in `sessionStorage`, which is cleared when the application restarts. A missing value
- * therefore shows that the application was restarted.
+ * Returns the mark to keep in `sessionStorage` until the suggestion is first shown, and while it is snoozed. The mark
+ * is lost when the application restarts, so that the suggestion is shown then.
  */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';

@@ -89,7 +89,7 @@ export function createPreferencesStore() {
         () => adoptions,
       );
       const response = await load();
-      // Preferences that were already loaded must not be replaced by the copy saved on this device.
+      // A copy saved on this device must not replace preferences that have already been loaded.
       const canReplace = !response.isSavedCopy || getSnapshot().isUsingFallback;
       if (canReplace && isNewest()) adopt(response);
       return response;
@@ -156,7 +156,8 @@ export function createPreferencesStore() {
     refreshPreferences,
     savePreferences,
     /**
-     * Loads the preferences, and retries until that succeeds. Returns a function that removes the loaded preferences.
+     * Starts loading the preferences, and retries until that succeeds. Returns a function that stops this and clears
+     * the preferences, for example at logout.
      */
     begin(): () => void {
       const isSameSession = createFence(() => session);

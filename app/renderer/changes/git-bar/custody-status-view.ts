@@ -24,7 +24,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
   offline: 'no internet connection',
 };
 
-/** Tells the user how to continue if an unfinished merge prevents a snapshot of the project. */
+/** Tells the user how to continue if an unfinished merge prevents the project from being backed up. */
 const BLOCKED_SNAPSHOT =
   'A merge is in progress in the project folder or in one of its chats. Finish or abort the merge first.';
 

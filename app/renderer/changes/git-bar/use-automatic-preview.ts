@@ -19,7 +19,7 @@ export function useOpenPreviewAutomatically(
     latestPreview.current = preview;
     if (!preview || !previewAutoOpen) return;
     open(preview.url).catch(() => {
-      // Forgets the failed attempt, so that the next render tries to open the preview again.
+      // Forget this preview after a failed attempt to open it, so that the next render tries again.
       if (latestPreview.current === preview) latestPreview.current = null;
     });
   });

@@ -47,7 +47,7 @@ export function useCodeBackupControls(inputs: CodeBackupInputs): ReactNode {
     existingGitHubRepo;
   const syncPath = inputs.chatPath ?? path;
   const disabled = inputs.areGitActionsDisabled || isAgentBusy;
-  // Memoized, so that the composer isn't rendered again while the controls stay the same.
+  // Memoizes the controls, so that the composer isn't rendered again unless they change.
   return useMemo(() => {
     if (!project || !runsOnThisDevice) return null;
     if (needsGitHub && !project.repository_full_name) {

@@ -92,8 +92,8 @@ export function useCodeStorageLocation(project: BackedUpProject) {
     return () => window.removeEventListener('focus', checkAfterReturn, true);
   }, [needsGitHub]);
 
-  // Retries if the storage location couldn't be determined. Otherwise, the project would have no backups until a
-  // restart.
+  // If it couldn't be determined where the project's backups are stored, tries again. Otherwise, there would be no
+  // backups until a restart.
   useEffect(() => {
     if (!routeResult.isUnknown) return;
     const timer = setInterval(() => setChecks((count) => count + 1), RETRY_INTERVAL_MS);

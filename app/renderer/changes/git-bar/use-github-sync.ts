@@ -84,8 +84,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       });
       if (!isCurrent()) return;
       if (!response.success && response.ownFiles) {
-        // Releases the lock that keeps agents out of the project, because the user may take long to answer the question
-        // below.
+        // Lets agents work in the project again before asking the user, who may take long to answer.
         release();
         const { ownCommits } = response;
         const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });

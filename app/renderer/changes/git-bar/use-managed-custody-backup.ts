@@ -119,7 +119,7 @@ export function useManagedCustodyBackup(
     ...routeResult
   } = useCodeStorageLocation(project);
   const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
-  // Null if the project has no folder on this computer.
+  // Identifies the project's folder on this computer. Null if there is none.
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);
   // Whether the project's code is backed up to Vostrel Git, even if no backup has succeeded yet.

@@ -61,8 +61,8 @@ export function getCheckoutLocation(openCheckout: OpenCheckout): CheckoutLocatio
 }
 
 /**
- * The interval for reading a checkout again after an error. The first attempt often fails, because the main process
- * doesn't know the folder yet.
+ * How long to wait before reading a checkout again after an error. The first attempt often fails, because the main
+ * process hasn't registered the folder yet.
  */
 const RETRY_INTERVAL_MS = 5_000;
 

@@ -55,7 +55,8 @@ describe('the lists of changes', () => {
     const readList = vi.spyOn(source, 'readList');
     await lists.refreshUncommitted(listed);
     expect(lists.getSnapshot()).toBe(before);
-    // Staged and unstaged changes must be read with a single call, because each call runs several git commands.
+    // Checks that staged and unstaged changes are read in one call rather than two, because each call runs several git
+    // commands.
     expect(readList).toHaveBeenCalledOnce();
   });
 

@@ -139,8 +139,8 @@ export function createChangeListStore() {
     refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
       const committed = refresh(checkout, 'committed');
-      // Publishes the uncommitted changes only after the committed ones, so that files that were just committed don't
-      // disappear for a moment.
+      // Updates the list of uncommitted changes only after the list of committed ones. Otherwise, files that were just
+      // committed would be in neither list for a moment.
       await refresh(checkout, 'uncommitted', committed);
       await committed;
     },

@@ -49,7 +49,7 @@ export function createFileDiffCache() {
   function find(key: string): FileDiff | null {
     const entry = cache.get(key);
     if (!entry) return null;
-    // Moves the entry to the end, because the cache removes its first entries when it is full.
+    // Delete the entry before adding it again at the end, because a full cache evicts its first entries.
     cache.delete(key);
     cache.set(key, entry);
     return entry.file;

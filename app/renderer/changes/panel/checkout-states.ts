@@ -62,7 +62,7 @@ export function listChatCheckouts({
     return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
   }
 
-  // A chat without a current worktree works in the project folder.
+  // The project folder, in which a chat works if it currently has no worktree.
   const projectFolder = {
     id: 'local',
     label: newestWorktrees.length > 0 ? (currentBranch ?? 'Project folder') : null,
@@ -179,8 +179,8 @@ export const getPullRequestsWithoutCheckout = (
   );
 
 /**
- * Returns the keys of a worktree's changes and pull requests, and the number of its rows in the list. There can be one
- * more row than keys, because a status such as an error has a row but no key.
+ * Returns the keys of a worktree's changes and pull requests, and its row count. A status row, such as an error, has no
+ * key.
  */
 function worktreeDetailKeys(
   state: CheckoutState,
@@ -213,7 +213,8 @@ export function autoSelectedChangeKey(
   ];
   const checkoutRowCount = checkouts.reduce((sum, checkout) => sum + checkout.rowCount, 0);
   const rowCount = checkoutRowCount + otherPullRequests.length;
-  // An error or a loading message has a row but no key. It can only be seen in the list.
+  // If there is one change but a second row, that row is a status, such as an error, which is only visible in the list.
+  // Don't skip the list then.
   const isSingleChange = keys.length === 1 && rowCount === 1;
   return isSingleChange ? (keys[0] ?? null) : null;
 }

@@ -23,7 +23,7 @@ interface PanelContent {
   key: string | null;
   state?: CheckoutState;
   pullRequest?: LinkedPullRequest;
-  /** Whether to show a loading indicator instead of the content. */
+  /** Whether the content is still loading, so that a loading indicator is shown instead. */
   isAwaited: boolean;
   /** Whether this is the only change, so that there is no list to return to. */
   isOnlyOne: boolean;
@@ -57,7 +57,8 @@ export function getChangesPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // Waits before showing the list, because a single change would be shown directly instead.
+  // While the only checkout is loading, doesn't show the list yet. If there is only one change, the change itself is
+  // shown instead of a list.
   const isListAwaited = !wasListVisible && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === keyOfOnlyItem };

@@ -122,7 +122,7 @@ function findSummary(
   if (!summaryWithSameNumber) return undefined;
 
   const { url, urlAliases = [] } = summaryWithSameNumber;
-  // Whether the link is one of the other addresses of the same pull request.
+  // Whether the link is an alternative address of the pull request, which can have several.
   const isAlias =
     matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null;
   return isAlias || isSameWithoutPort(url, linkedUrl) ? summaryWithSameNumber : undefined;

@@ -29,7 +29,7 @@ const NOT_FOUND =
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/** Commits and pushes. `create-pr` only pushes if the branch already has a pull request. */
+/** Commits, and then pushes. If the branch already has a pull request, `create-pr` only pushes to it. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 /** Says that the pull request has conflicts with its base branch, which the agent can resolve. */
@@ -85,7 +85,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // The latest known commit of the pull request. It can be newer than the loaded details.
+  // The latest commit that we know of on the pull request. The loaded details may be older.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
   const listedState = isConfirmed && parsePullRequestState(pullRequest.state);

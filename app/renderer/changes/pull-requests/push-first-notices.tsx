@@ -28,7 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // This git host only allows creating pull requests on its website. The user must push the branch first.
+  // Pull requests can only be created on this git host's website, so the user must push the branch first.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

@@ -76,7 +76,8 @@ export function useLinkedPullRequests(
     placeholderData: keepPreviousData,
   });
 
-  // Reloads the details after a reconnect, because a merge may have succeeded in the meantime.
+  // Reload the pull requests' details after a reconnect, because a merge may have gone through while the connection was
+  // lost.
   useEffect(
     () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
     [isRead, refetch],

@@ -135,7 +135,8 @@ export function getScrollTopAfterChange(
   }
 
   const scrolledBy = scrollTop - topCard.top;
-  // A card without columns, such as that of a collapsed file or an image, has no rows that could be compared.
+  // If either card has no columns, as for a collapsed file or an image, there are no rows to compare, so keep the
+  // position of the whole card.
   if (!topCard.columns || !newTopCard.columns) {
     const hasSameHeight = topCard.height === newTopCard.height;
     return newTopCard.top + (hasSameHeight ? scrolledBy : 0);

@@ -105,7 +105,7 @@ it("shows why git can't stage a file, and keeps the file's changes", async () =>
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await kill();
-  // Retries, because another git process may still be holding the lock.
+  // Retry, because another git process may still hold the repository's lock.
   await waitFor(() => {
     const isStaged = screen.queryByText('2 files') !== null;
     if (!isStaged) actOn('a.txt', 'Stage file');

@@ -52,7 +52,10 @@ interface RowRunsProps extends RowRange {
   textOf(row: DiffRow): string;
 }
 
-/** Renders consecutive rows of the same kind as a single text, which is faster than a separate element for each row. */
+/**
+ * Renders each run of consecutive rows of the same kind as one element with several lines of text, because one element
+ * per row would be slower.
+ */
 function RowRuns({ rows, from, to, className, textOf }: RowRunsProps) {
   const runs: { start: number; kind: string; lines: string[] }[] = [];
   for (let index = from; index < to; index++) {

@@ -31,8 +31,8 @@ function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
         after[firstUnpairedRow] = line;
         firstUnpairedRow++;
       } else {
-        // A removed line after an added one begins a new change. Its added lines must not be shown next to removed
-        // lines of the previous change.
+        // A removed line after an added one starts a new change, so lines added from here on must not be paired with
+        // earlier removed lines.
         if (previousKind === 'add') firstUnpairedRow = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);
@@ -140,6 +140,6 @@ export function findRowIndexInUpdatedDiff(
     equalAtEnd++;
   }
   if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
-  // The row is in the changed part, which may be shorter now.
+  // The row is in the part of the list that has changed. If that part is shorter now, returns its end.
   return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

@@ -39,8 +39,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
-  // Renders the visible lines as plain text first, then adds the colors of one column after the other, and finally the
-  // rows around them.
+  // Renders in steps to stay responsive: first the visible lines as plain text, then syntax colors column by column,
+  // then the off-screen rows nearby.
   const { step } = useProgressiveRowRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
@@ -71,8 +71,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
 
 function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // Git writes a "+++" line for each untracked file, even for an empty one. If the line is missing, the diff was left
-  // out because there are too many new files.
+  // Git writes a "+++" line even for an empty untracked file. If it is missing, the file's diff was left out because
+  // there were too many new files.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'Not shown, because there are too many new files. Open this file in “Changes”.'
     : 'No textual changes.';

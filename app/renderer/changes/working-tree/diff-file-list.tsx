@@ -100,8 +100,8 @@ export function DiffFileList({
   )
     .split(' ')
     .map(Number);
-  // Keeps the files with the focus and the selection rendered while the user scrolls, because both would otherwise be
-  // lost.
+  // Keeps the file that has the focus or the selection rendered while it is scrolled out of view, because unmounting it
+  // would lose them.
   const [focused, setFocused] = useState<string | null>(null);
   const selected = useSyncExternalStore(
     selectionStore.subscribe,

@@ -140,7 +140,7 @@ it('searching a diff counts the matches in all files, and finds the position of 
   const topIn = (collapsed: string[]) =>
     first && getLineTop(layoutCards(files, 'unified', new Set(collapsed)), first);
   const [, card] = layoutCards(files, 'unified', new Set()).cards;
-  // The matching line is below the file's header, the hunk's header and one other line.
+  // The search match is below the file header, the hunk header and one other line.
   expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);
   expect(topIn(['b'])).toBe(card?.top);
 });

@@ -15,7 +15,7 @@ type Side = LinePosition['side'];
 export interface SyntaxColors {
   texts: Record<Side, { code: string; words: CodeTokens | null }>;
   placeOf(line: HunkLine): LinePosition | undefined;
-  /** The lengths of the longest lines, in characters. */
+  /** The length of the longest line on each side of the diff, in characters. */
   widths: Record<Side, number>;
 }
 

@@ -25,7 +25,7 @@ export function useNonBlockingComputation<Result>(
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    // Starts again instead of continuing after `firstStep`, because React may run this effect several times.
+    // Restart the computation from the beginning, because React may run this effect more than once.
     runWithoutBlockingEventLoop(startComputation(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ startComputation, result });

@@ -26,7 +26,7 @@ export function useProgressiveRowRendering(
   });
   let rows = lastRows;
   if (lastRows.first !== firstVisibleRow || lastRows.end !== endOfVisibleRows) {
-    // After a short scroll, most rows are already rendered, so the steps continue. After a jump, they start again.
+    // After a short scroll, continue rendering rows in steps where we left off. After a jump, start over.
     const step = isNear(lastRows, firstVisibleRow, endOfVisibleRows) ? lastRows.step : 0;
     rows = { first: firstVisibleRow, end: endOfVisibleRows, step };
     setLastRows(rows);

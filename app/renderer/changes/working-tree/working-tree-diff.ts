@@ -65,7 +65,7 @@ export function mergeWorkingTreeDiff(
   updates: readonly WorkingTreeDiffUpdate[],
 ): WorkingTreeDiff {
   const files = new Map(diff.files.map((file) => [file.key, file]));
-  // `rawFallback` contains a diff that couldn't be split into files. The result doesn't keep it, which is a change too.
+  // `rawFallback` contains a diff that couldn't be split into files. Removing it also counts as a change.
   let isChanged = diff.rawFallback !== null;
   for (const { key, entry } of updates) {
     const currentFile = files.get(key);

@@ -38,7 +38,7 @@ async function readFileUpdate(
   if (!status.changed) return { key, entry: null };
   const response = await source.readFile(key, mode);
   if (!response.success) return undefined;
-  // The diff of an untracked file is never empty, unless the file has changed in the meantime or can't be read.
+  // An untracked file always has a diff. If this one is empty, the file has changed in the meantime or can't be read.
   if (!response.diff.trim()) {
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
@@ -133,7 +133,7 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     load,
-    /** Reads the given files again, or the whole diff if that is necessary. */
+    /** Reads the diffs of the given files again, or the whole diff if it can't be updated file by file. */
     refreshFiles,
 
     /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
@@ -150,7 +150,8 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
             batcher.stop();
             unwatch();
           };
-          // Reads the diff again, because files may have changed before the watcher was ready.
+          // Requests a second read of the whole diff after the first one, because files may have changed before the
+          // watcher was ready.
           void firstRead.then(() => batcher.add(null));
         },
         // Ignores the error. Without a watcher, the diff is only updated on request.

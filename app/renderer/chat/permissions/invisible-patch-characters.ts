@@ -7,8 +7,8 @@ import { showInvisibleCharacters } from '../../../../base/common/invisible-chara
 const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;
 
 /**
- * Makes invisible characters in a diff visible. Shows carriage returns only if some lines don't have them, because the
- * change then mixes two kinds of line endings.
+ * Makes invisible characters in a diff visible. Carriage returns are shown only if the diff mixes lines with and
+ * without them.
  */
 export function revealInvisibleCharactersInDiff(patch: string): string {
   const lines = patch.slice(patch.indexOf('\n@@') + 1);

@@ -14,7 +14,7 @@ interface PermissionPromptCardProps {
 
 const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 
-/** Describes which future actions a choice also allows. Returns undefined if it allows only the current action. */
+/** Describes which future actions the user would also allow by choosing this answer to a permission request. */
 function describeGrant(
   { grantScope, pattern }: PermissionChoice,
   command: string,

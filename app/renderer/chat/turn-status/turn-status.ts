@@ -45,7 +45,7 @@ function getState(isRunning: boolean, failure: string, isCanceled: boolean): Tur
 /** Summarizes the last turn for a user who can't see the transcript. */
 export function getTurnStatus(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
-  // While a new turn is being prepared, the last answer belongs to an earlier one.
+  // While a new turn is being prepared, the last answer in the list belongs to an earlier turn, so it is ignored.
   const answer = pendingTurn ? undefined : findLastAnswer(rows);
   const failure = answer?.assistantError?.message?.trim() ?? '';
   const answerText = answer?.answerText?.text || answer?.content || '';

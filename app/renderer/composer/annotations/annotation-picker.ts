@@ -100,7 +100,7 @@ export class AnnotationPicker {
     }
   }
 
-  /** Updates the page's annotations and their screenshots after the composer has changed. */
+  /** Updates the annotations on the web page, and their screenshots, to match the composer. */
   follow(): void {
     const { run } = this;
     if (run) {
@@ -222,7 +222,8 @@ export class AnnotationPicker {
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // Sending a prompt removes its annotations for a moment. Their screenshots must not be deleted then.
+      // Waits for a microtask before deleting screenshots, because annotations disappear briefly while a prompt is sent
+      // and may come back.
       queueMicrotask(() => {
         const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(
           isAnnotationOfScreenshot,

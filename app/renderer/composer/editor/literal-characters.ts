@@ -50,8 +50,8 @@ const replaceMarkupCharacters = (text: string) =>
   text.replace(/[\\`*~[_\]&<>!]/g, replaceCharacter);
 
 /**
- * Converts a link or image to markdown text. Otherwise, the library would end bold text and other formatting before
- * the link.
+ * Converts a link or image to plain markdown text, because the library would interrupt surrounding formatting, such as
+ * bold, at a link.
  */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',

@@ -10,7 +10,7 @@ import { getMarksSharedByBothSidesOfCursor } from './mark-edges';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { normalizeLineBreaks } from './prompt-markdown';
 
-/** Creates a slice of content for pasting. Its first and last paragraphs merge with the lines at the cursor. */
+/** Creates the editor content to paste, so that its first and last paragraphs merge with the text around the cursor. */
 function createMergingSlice(content: Fragment): Slice {
   const openAt = (end: DocumentNode | null) => (end?.type.name === 'paragraph' ? 1 : 0);
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
@@ -33,7 +33,8 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
   const currentItem = $from.node(-1);
   const currentList = $from.node(-2);
-  // The cursor must be in the item's first paragraph, because the new items are inserted before or after the item.
+  // New items are inserted before or after the current item, so this only works if the cursor is in the item's first
+  // paragraph.
   const isInSameList = currentList?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
@@ -73,8 +74,8 @@ const hasWholeBlocks = ({ content, openStart }: Slice) =>
 let lastCopied: { state: EditorState; text: string } | null = null;
 
 /**
- * Restores the draft if text is cut and pasted back at the same place. Pasting the text alone could change the draft,
- * because the clipboard doesn't show whether whole list items were cut, or only parts of them.
+ * Restores the draft if text is cut and pasted back in the same place. The clipboard doesn't record whether whole list
+ * items were cut, so pasting the text alone could change the draft.
  */
 function restoreCut({ doc, selection, tr }: EditorState, text: string): Transaction | null {
   if (!lastCopied || lastCopied.text !== text) return null;
@@ -122,10 +123,10 @@ function describePastedText(
   const isBeforeText = $to.parentOffset < $to.parent.content.size;
   const hasOneLine = /^[^\n]*\n*$/.test(text);
   const joinsTextBefore = isAfterText && hasOneLine;
-  // A line break at the end of the pasted text separates it from the text after the cursor.
+  // If the pasted text contains a line break, it doesn't join the text after the cursor.
   const joinsTextAfter = isBeforeText && !copiedContent && !text.includes('\n');
   const joinsLine = joinsTextBefore || joinsTextAfter;
-  // Spreadsheets add a line break to the text of a copied cell. It is removed if the text is pasted into a line.
+  // If the text may be a copied spreadsheet cell, remove the line break that spreadsheets add to it.
   const mayBeCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
   return { text: mayBeCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
 }
@@ -146,7 +147,8 @@ function createPastedSlice(
   }
   const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
   const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
-  // Parses the text instead of using `copiedContent`, which may lack the markers of a copied list.
+  // Parses the text, which contains the list markers. `copiedContent` may lack them if the user copied only part of a
+  // list.
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 
@@ -224,7 +226,7 @@ function selectedText({ $from, $to }: Selection, { content }: Slice): string {
     const text = removeMarkdownEscapes(
       documentToMarkdown({ type: 'doc', content: content.toJSON() }),
     );
-    // If nothing of the last list item is selected except its marker, such as "- ", removes the marker.
+    // If the selection ends directly after the marker of a list item, such as "- ", removes this marker from the text.
     return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
   const hrefOf = (leaf: DocumentNode) => getLinkOrImage(leaf).href;

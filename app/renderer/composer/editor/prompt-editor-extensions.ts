@@ -30,8 +30,8 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // In the editor, each list item begins with a paragraph. If it is empty and, for example, a nested list follows, the
-  // list begins directly after the marker.
+  // In the editor, each list item begins with a paragraph. If it is empty and a block such as a nested list follows,
+  // leaves it out, so that this block is written directly after the marker.
   const skipsEmptyParagraph = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
     skipsEmptyParagraph ? content.slice(1) : content,
@@ -81,8 +81,8 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // An empty `excludes` allows other formatting in code, such as bold. `exitable` is disabled, because the library
-      // would otherwise insert a space when the cursor leaves the code.
+      // Allows formatting such as bold in inline code. Disables `exitable`, because it inserts a space when the cursor
+      // leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({

@@ -27,7 +27,7 @@ export interface PromptMarkdownConverter {
  * "*.ts".
  */
 const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
-/** Matches characters that are plain text directly after a word, as in `2**3**4`, `src/**` and `on[type](event)`. */
+/** Matches markdown characters that have no special meaning directly after a word, as in `2**3**4`. */
 const LITERAL_IN_WORD = new RegExp(`^(?!${MARKED_UNSPACED})(?:[*~]+|!?\\[)`, 'u');
 const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 

@@ -6,8 +6,8 @@ import { createMarkdownLink, getLinkOrImage, isAutolinkedInMarkdown } from './li
 import { PromptLinkChip } from './prompt-link-chip';
 
 /**
- * Whether the editor would write the link back unchanged. For example, it would lose the title of `[label](address
- * "title")`.
+ * Whether the editor would write the link back unchanged. This is false for `[label](address "title")`, for example,
+ * because the title would be lost.
  */
 const isWrittenUnchanged = (raw: string, written: string) =>
   removeAngleBracketsFromLinkTargets(raw) === removeAngleBracketsFromLinkTargets(written);
@@ -55,7 +55,8 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   parseMarkdown({ href = '', text = '', raw = '' }) {
     // Whether the URL is in the text by itself, without a label.
     const isBare = raw === href;
-    // Text such as `[key](value)` looks like a link, but is probably code.
+    // Only treat `[text](target)` as a link if the target looks like an address. Text such as `[key](value)` is
+    // probably code.
     const isProbablyLink = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
       !isProbablyLink ||

@@ -96,7 +96,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       return true;
     },
     handleDrop(view, { dataTransfer, clientX, clientY }) {
-      // Lets the composer handle dropped files.
+      // Return true so that the editor ignores dropped files, which the composer handles.
       if (dataTransfer?.files.length) return true;
       const text = dataTransfer?.getData('text/plain');
       const dropPosition = view.posAtCoords({ left: clientX, top: clientY });
@@ -110,7 +110,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   } satisfies EditorOptions['editorProps'];
 }
 
-/** The React component that currently shows the editor. */
+/** The component instance in which the editor is currently mounted. */
 interface Owner {
   latest(): FieldProps;
   text: TextChangeDebouncer;
@@ -133,7 +133,8 @@ function createEditor() {
     // Flushes pending changes, because the user may have clicked on a button that needs the latest text.
     onBlur: () => void owner?.text.read(),
   });
-  // `EditorContent` would otherwise create this object itself, and render a second time.
+  // Creates the editor's `contentComponent` in advance. Otherwise, `EditorContent` would create it after the first
+  // render and render again.
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
@@ -169,7 +170,8 @@ function useOwnEditor(owner: Owner, text: string): Editor {
     const destroyUnlessShown = () => {
       if (!isShown.current && !editor.isDestroyed) editor.destroy();
     };
-    // React may never mount this component.
+    // React may discard this component before mounting it. In that case, destroys the editor after a delay, because no
+    // cleanup function would run.
     setTimeout(destroyUnlessShown, LONGEST_DRAWING_MS);
     return { editor, destroyUnlessShown };
   });
@@ -179,8 +181,8 @@ function useOwnEditor(owner: Owner, text: string): Editor {
     return () => {
       stop();
       isShown.current = false;
-      // Destroys the editor after a delay, because in development, React's strict mode unmounts each component and
-      // mounts it again.
+      // Destroy the editor after a delay and only if it isn't shown by then, because React's strict mode remounts each
+      // component.
       setTimeout(destroyUnlessShown);
     };
   }, [destroyUnlessShown]);
@@ -268,8 +270,8 @@ export function RichPromptEditor({
     };
   }, [text]);
 
-  // Removes the editor from the page before destroying it. Destroying it renders its whole text again, and the
-  // browser would calculate the layout for that.
+  // Removes the editor from the page before destroying it. Destroying it renders the whole text again, which would
+  // otherwise make the browser recalculate the layout.
   useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
 
   return (

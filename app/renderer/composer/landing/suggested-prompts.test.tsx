@@ -21,7 +21,7 @@ it('asks for details about the planned website before it suggests a prompt with 
   ] as const) {
     expect(screen.getByRole<HTMLButtonElement>('button', { name: next }).disabled).toBe(true);
     fireEvent.change(screen.getByRole('textbox'), { target: { value: answer } });
-    // Simulates that the user opens another chat and returns. The answers must still be there.
+    // Simulates leaving the chat. When the user returns, the answers that they had entered must still be there.
     unmount();
     ({ unmount } = open());
     expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe(answer);

@@ -27,7 +27,7 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
     `- Audience: ${audience}`,
     `- Primary goal: ${goal}`,
     `- Required content: ${content}`,
-    // Adds an empty line, because the next line would otherwise become part of the last list item.
+    // Adds an empty line after the list, so that the next line doesn't become part of its last item.
     '',
     'Treat these answers as requirements. If one critical implementation detail is still missing, ask one focused follow-up question before coding; otherwise start building.',
   ].join('\n');
@@ -64,7 +64,7 @@ export function WebsiteBriefForm(props: WebsiteBriefFormProps) {
     <form className="website-brief" aria-label="Website brief" onSubmit={submit}>
       <Field label={question.label} hint={`${step + 1} of ${questions.length}`}>
         <Input
-          // A new key for each question creates a new field, which gets the focus.
+          // Uses a new key for each question, so that React creates a new field, which then takes the focus.
           key={question.key}
           autoFocus
           value={answer}

@@ -24,7 +24,8 @@ const NOT_CHECKED =
 
 /** Returns whether the model picker offers “Auto”, and why “Auto” can't be used at the moment. */
 export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatus {
-  // There is no `refusal` during the check, because a new prompt waits for its result.
+  // Doesn't set `refusal` here, because the available models are still being checked. A prompt that is sent now waits
+  // for the result.
   if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
   if ('error' in check) {
     return {
