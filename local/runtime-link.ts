@@ -185,5 +185,5 @@ export type ServiceToRuntime =
    * new invitation.
    */
   | { type: 'guest.left'; user_id: string }
-  /** The report with this revision is stored, so the runtime no longer needs it. */
+  /** Confirms that the cloud service has stored the turn's report with this revision, so the runtime can delete it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

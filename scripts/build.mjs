@@ -196,7 +196,8 @@ async function createElementEngineScript() {
     isUtilityWorld: true,
     customEngines: [],
   };
-  // The generated code sets `module.exports`. Each export is a function that returns the exported value, here a class.
+  // Wraps the generated code, which sets `module.exports`. Each of its exports is a function that returns the actual
+  // value, such as the class of the engine.
   return `if (typeof globalThis.__vostrelEngine?.parseSelector !== 'function') {
   globalThis.__vostrelEngine = (() => {
     const module = {};
@@ -342,8 +343,8 @@ const targets = {
     await bundleNode(
       onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
     );
-    // Bundles two credential helpers for git. The second one gets a `#!` line, because git starts it directly, even in
-    // the user's own terminal.
+    // Bundles two credential helpers for git. The second one needs a `#!` line, because git runs it as a program even
+    // outside the application, such as in the user's terminal.
     await bundleNode(
       onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':

@@ -158,8 +158,8 @@ const MAY_IMPORT = {
 };
 
 /**
- * The layers of each folder, starting with the lowest one. A file may import from its own layer and from lower ones.
- * Subfolders that aren't listed are below all layers, and files that are directly in the folder are above all.
+ * The layers of each folder, lowest first. A file may import only from its own and lower layers. Unlisted subfolders
+ * form the lowest layer, and files directly in the folder form the highest one.
  */
 const LAYERS = {
   'app/main': ['services'],
@@ -179,7 +179,7 @@ const LAYERS = {
   ],
 };
 
-/** Exceptions from the layers: files in a higher layer that one particular file may import anyway. */
+/** Exceptions from the rule that a file must not import files from a higher layer, by file. */
 const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [

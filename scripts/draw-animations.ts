@@ -80,7 +80,10 @@ const spinners = (['drive', 'orbit'] as const).map((variant) => {
   return [`dot-matrix-${variant}`, { width: 3, height: 3, cycleMs, shown }] as const;
 });
 
-/** A light that moves across a text. It covers three fifths of the width, and is brightest in its middle. */
+/**
+ * The animation of a highlight that moves across a text. It is three fifths as wide as the text, and brightest in its
+ * middle.
+ */
 const passingLight: Motion = {
   width: 48,
   height: 1,

@@ -140,7 +140,7 @@ async function start() {
   // Builds the application while the cloud service starts.
   const applicationBuild = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
-    // Reports the error only after the build, because the build's messages would hide it.
+    // Waits for the build before the error is reported, because the build's messages would otherwise hide it.
     await applicationBuild;
     throw error;
   });

@@ -34,7 +34,7 @@ const programs = join('dist', 'release', 'local');
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-/** Returns the simulated model's next response. Each measurement replaces this function. */
+/** Decides what the simulated model answers. Each measurement sets its own function. */
 let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
 const providers = new SimulatedProviders(({ body }) => play(body));
 const addresses = await providers.start();
@@ -106,7 +106,10 @@ async function configure(): Promise<void> {
   while ((await status()).backendSessionPhase !== 5) await sleep(20);
 }
 
-/** Simulates the desktop's responses to the agent runtime. All chats may change files in the project folder. */
+/**
+ * Simulates the desktop, which answers requests of the agent runtime. It allows every chat to change files in the
+ * project folder.
+ */
 async function answerForDesktop(): Promise<NatsConnection> {
   const { runtimeId, runtimeGeneration } = await status();
   const access = await request<{ servers: string[]; credentials: string; subject: string }>(

@@ -52,7 +52,10 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git commit -qm Notes && git log -1 --format="by %an, %ae"';
 
-/** Tries to print git's credentials. The output would reach the model and everyone in the chat. */
+/**
+ * A command with which an agent could try to print git's credentials. The password must be redacted, because the output
+ * reaches the model and everyone in the chat.
+ */
 const SHOW_CREDENTIAL = "git remote get-url origin | sed 's/^/url=/' | git credential fill";
 
 const transcriptOf = async (chat: string) =>

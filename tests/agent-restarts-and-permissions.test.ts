@@ -64,10 +64,10 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // Calls are sent in order, so the prompt has arrived when this call returns.
+  // Waits until the prompt has arrived: calls are sent in order, so this later call returns only after that.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
-  // Waits until a new agent runtime has started. The permission requests of the killed one are gone by then.
+  // Waits until a new agent runtime has replaced the killed one, whose permission requests are lost.
   await runtimeProcess(running);
   let answer = await sent;
   await vi.waitFor(async () => {

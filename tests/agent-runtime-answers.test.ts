@@ -86,7 +86,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
     expect((await agent.ask('Hello', provider)).error?.message).toContain('timed out');
-    // Waits for the second request, because a busy computer may record it only after the turn has failed.
+    // Waits for the second request to the model, because on a busy computer it may be recorded only after the turn has
+    // failed.
     await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
 });

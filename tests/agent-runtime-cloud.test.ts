@@ -279,7 +279,7 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // The collaborator selects the only model that their own window offers, but the host's model has to answer.
+  // The collaborator's window offers only this model. The test checks that the host's model answers nevertheless.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',

@@ -73,7 +73,8 @@ it('the agent runtime simulates the faults that a test configures', async () => 
   const failure = await started.submit('c1', 'm1', 'Hello').catch((error) => error);
   expect(failure.code).toBe(status.UNAVAILABLE);
   expect(failure.metadata.get('vostrel-error-code')).toEqual(['runtime_admission_busy']);
-  // The prompt was accepted, although the call failed. Submitting it again must return the same command.
+  // Submits the prompt again: the call failed, but the prompt was accepted, so this must return the same command and
+  // not create a second one.
   expect(await started.submit('c1', 'm1', 'Hello')).toMatchObject({ actorSequence: 1 });
 
   const begin = performance.now();

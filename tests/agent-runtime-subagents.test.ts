@@ -26,7 +26,7 @@ afterEach(async () => {
   await removeFolderWithRetries(project);
 });
 
-/** Starts a subagent with this prompt. */
+/** Simulates the cloud service's request to start a subagent with the given prompt. */
 function begin(id: string, content: string, author_id = 'user-1'): void {
   service.commands.push({
     command_id: id,

@@ -61,7 +61,7 @@ async function pidsIn(file: string, count: number): Promise<number[]> {
   return await eventually(async () => {
     const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
     expect(pids).toHaveLength(count);
-    // `Number('')` is 0, so a 0 means that the file is still empty.
+    // Fails, and so tries again, while the file is still empty: `Number('')` is 0.
     expect(pids).not.toContain(0);
     return pids;
   });

@@ -201,7 +201,7 @@ export class TestApplication {
     const file = join(this.home, 'opened');
     return vi.waitFor(async () => {
       const address = (await readFile(file, 'utf8')).trim();
-      // Waits until the address has been written, because the file exists for a moment before that.
+      // Waits until the file contains the address: for a moment after its creation, it is empty.
       expect(address).not.toBe('');
       await rm(file);
       return address;
@@ -283,7 +283,7 @@ export class TestApplication {
 
   /** Returns the content of all files in the home folder by their paths. */
   async files(): Promise<Map<string, Buffer>> {
-    // `readdir` fails if the running application deletes a folder at the same time.
+    // Retries, because `readdir` fails if the running application deletes a folder at the same time.
     const entries = await eventually(() =>
       readdir(this.home, { recursive: true, withFileTypes: true }),
     );

@@ -30,7 +30,7 @@ async function drive(application: StartedApplication) {
   context?.setDefaultTimeout(WAIT.timeout);
   // Without this empty listener, Playwright would answer the dialog that asks whether to leave the page.
   context?.on('dialog', () => {});
-  // The browser accepts connections a moment before its page exists.
+  // Retries until the page exists, because the browser accepts connections a moment earlier.
   const page = await eventually(() => {
     const [first] = context?.pages() ?? [];
     if (!first) throw new Error('There is no page.');

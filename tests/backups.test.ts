@@ -107,7 +107,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
   await runInShell('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
   const proposed = await runInShell('git rev-parse HEAD', folder);
-  // Simulates that the user deletes the file by accident. The next backup then lacks it.
+  // Deletes the file, as a user might do by accident, so that the next backup doesn't contain it.
   await rm(join(folder, 'a.txt'));
   await sendPrompt(page, 'Hello again');
   await eventually(async () => {
@@ -127,7 +127,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
   );
   expect(chats).toContain(`saved/${conversationId}`);
   expect(await runInShell(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
-  // In the restored project, the chat can change files immediately.
+  // Checks that the chat can change files immediately after its project was restored.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);

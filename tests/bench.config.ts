@@ -9,7 +9,7 @@ export default defineConfig({
       'tests/{chat,composer,window,shift,settings,board,kit,changes}-bench.mjs',
       'tests/window-picture.ts',
     ],
-    // Benchmarks that run at the same time would affect each other.
+    // Runs one benchmark at a time, because simultaneous ones would affect each other.
     fileParallelism: false,
     testTimeout: 900_000,
     // Some benchmarks have to remove tens of thousands of files.

@@ -18,7 +18,7 @@ async function open(hash = ''): Promise<Page> {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
-  // Doesn't wait for the syntax highlighting of a long file, which may be missing on a busy computer.
+  // Waits only for the text of the long file, not for its syntax highlighting, which takes too long on a busy computer.
   await page
     .locator(hash === 'long' ? '.diff-row' : '.code-word')
     .first()

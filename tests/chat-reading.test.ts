@@ -51,7 +51,7 @@ beforeEach(async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await working.call('credentials.saveApiKeys', keys, { anthropic: state });
-  // Reloads the window, because it doesn't notice that the test has saved an API key.
+  // Reloads the page, which otherwise doesn't notice that the test has saved an API key.
   const { page } = working;
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 });

@@ -117,7 +117,8 @@ it('a collaborator sends prompts to the same chat from another computer', async 
     await steering.getByRole('img', { name: /ollaborator/ }).waitFor(WAIT);
   }
 
-  // Opens a new chat as the collaborator. The chat must get a worktree on the host's computer before its first prompt.
+  // Opens a new chat as the collaborator. The host's computer must create a worktree for it before the first prompt can
+  // run.
   await guest.keyboard.press('Control+n');
   await guest.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await sendPrompt(guest, 'list .');

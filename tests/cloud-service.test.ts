@@ -89,8 +89,8 @@ describe('the cloud service', () => {
     expect(next).toMatchObject({ address, already_running: false });
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
-    // The service that is running in development mode has more features, so a start in production mode doesn't replace
-    // it.
+    // Checks that a start in production mode keeps the running service: it is in development mode, which has more
+    // features.
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
@@ -194,7 +194,8 @@ describe('the cloud service', () => {
     const asking = setInterval(askForLease, 500);
     onTestFinished(() => clearInterval(asking));
     await end(child, 'SIGKILL');
-    // Checks the port for six seconds. During this time, the service tries to start twice, and fails both times.
+    // Checks for six seconds that the port stays in use. In this time, the service tries to start twice, and fails both
+    // times.
     for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
       await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     }

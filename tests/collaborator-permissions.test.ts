@@ -155,7 +155,7 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // Creates the file for which the subagent's command is waiting.
+  // Creates the file `go`, which ends the subagent's command: it waits until this file exists.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();

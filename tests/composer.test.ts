@@ -124,8 +124,8 @@ it("Enter doesn't send the prompt while an input method is composing a word", as
 });
 
 /**
- * Opens the composer before the code of its rich text editor has loaded. The returned function `load` lets the code
- * load.
+ * Opens the composer while the code of its rich text editor is held back. Call the returned function `load` to release
+ * it.
  */
 async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');

@@ -42,7 +42,7 @@ it('a new user is asked for an API key, and all chats use it after it has been e
   await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
-  // On a small screen, the card "Use an AI provider" must not cover the chats.
+  // Checks that on a small screen, the card "Use an AI provider" doesn't cover the list of chats.
   await page.setViewportSize({ width: 960, height: 530 });
   await eventually(async () => {
     const chat = await page.getByRole('button', { name: /^Build a shop/ }).boundingBox();

@@ -1,6 +1,6 @@
 /**
  * Part of `npm run bench:chat`. Measures the time from pressing Enter in a new chat until the agent runtime receives
- * the prompt. Prints first-send-ratio, which compares a realtime channel that doesn't respond with one that works.
+ * the prompt. Prints first-send-ratio: how many times longer this takes if the realtime channel doesn't respond.
  */
 import { it, onTestFinished, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';

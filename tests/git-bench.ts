@@ -180,8 +180,7 @@ async function measureFirstChanges(): Promise<void> {
     try {
       return await measureTime(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
-      // Removes the worktrees. Otherwise, the system would still be writing them to the disk during the next
-      // measurement.
+      // Removes the worktrees, so that the system doesn't write them to disk during the next measurement.
       for (const made of [folders, getWorktreesFolder(root)]) {
         await rm(made, { recursive: true, force: true });
       }

@@ -79,7 +79,7 @@ it.runIf(isGhInstalled)(
       createdCommit: true,
     });
     expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
-    // This request would come from the `gh` program, which the application must not use here.
+    // Only the `gh` program sends this request. The application must have called GitHub directly instead.
     expect(github.requests).not.toContain('POST /graphql');
 
     const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);

@@ -476,7 +476,8 @@ describe('a web page embedded in the window', () => {
     await page.keyboard.press('Control+p');
     await hasWished('recording', 'printing', 'printing');
 
-    // Opens a PDF file. The print button of the PDF viewer appears some time after the document.
+    // Opens a PDF file, and clicks the viewer's print button until this works, because the button appears some time
+    // after the document.
     await program.runCommand({
       script: `globalThis.wishes = []; await guests[0].load('${site.origin}/plan.pdf')`,
     });
@@ -583,7 +584,8 @@ describe('a web page embedded in the window', () => {
           document.querySelector('iframe').onload = () => loaded();
         })\`);`,
       });
-      // Clicks at this height in the frame. The page around the frame has a margin of eight pixels.
+      // Clicks in the frame, at a height that is measured from the frame's upper edge. The surrounding page has a
+      // margin of eight pixels.
       const press = (y: number) => page.mouse.click(140, 128 + y);
       // Repeats the click, because the browser may not pass clicks on to a new frame immediately.
       await eventually(async () => {
@@ -609,12 +611,12 @@ describe('a web page embedded in the window', () => {
   );
 
   it('reloads when the user presses F5 or Ctrl+R', async () => {
-    // Uses a different page for each shortcut, so that a late reload by the first one isn't counted for the second one.
+    // Uses a different page for each shortcut, so that a late reload isn't attributed to the wrong shortcut.
     for (const [key, path] of [
       ['F5', '/next'],
       ['Control+r', '/'],
     ] as const) {
-      // Repeats this if it fails, because the key press of the previous round may still be reloading the page.
+      // Tries again if this fails, because the page may still be reloading after the previous key press.
       await eventually(() =>
         program.runCommand({ script: `await guests[0].load('${site.origin}${path}')` }),
       );
@@ -730,7 +732,8 @@ describe('the main process', () => {
     await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    // Simulates a user's click, because the browser ignores navigation by scripts while it is retrying the failed page.
+    // Navigates by a script that counts as a user's action. The browser ignores navigation by other scripts while it is
+    // retrying the failed page.
     await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
       userGesture: true,
     })`);

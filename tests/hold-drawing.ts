@@ -5,8 +5,8 @@ import type { Page } from 'playwright-core';
  * until the returned function is called.
  */
 export async function holdDrawing(page: Page): Promise<() => Promise<void>> {
-  // React schedules rendering by sending messages to itself, so the page doesn't change while these messages are held
-  // back.
+  // Delays the messages that React sends to itself to schedule rendering, so that the page doesn't change in the
+  // meantime.
   await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];

@@ -23,7 +23,7 @@ async function dragTabAndOpenDialog({ mouse }, tab, button) {
 
 async function longestTask(page, act) {
   const browser = page.context().browser();
-  // Only records the tasks themselves, because a more detailed trace would slow the measured thread down.
+  // Records only the tasks of the browser's threads. A more detailed trace would slow down the thread that is measured.
   await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
   await act();
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString());
@@ -31,7 +31,7 @@ async function longestTask(page, act) {
     ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
   );
   const tasks = traceEvents.filter(({ pid, tid }) => pid === main.pid && tid === main.tid);
-  // Uses the thread's own processor time, which leaves out the time in which other programs used the processor.
+  // Measures the thread's own processor time, without the time in which other programs used the processor.
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
 

@@ -56,7 +56,7 @@ it('a picker can be used with the keyboard, and returns the focus to its anchor'
   await page.keyboard.press('ArrowDown');
   await expect.poll(focused).toBe('Rename');
 
-  // The disabled item can be focused, and explains why it is disabled.
+  // Moves the focus to the disabled item, which must be focusable, because it explains why it is disabled.
   await page.keyboard.press('ArrowDown');
   const hint = page.getByRole('tooltip', { name: 'Only the host can share this chat.' });
   await hint.waitFor();

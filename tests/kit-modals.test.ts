@@ -33,7 +33,7 @@ it('a modal receives the focus, keeps it, and returns it when it closes', async 
 
   await page.keyboard.press('Escape');
   await expect.poll(focused).toBe('Rename project…');
-  // The modal is removed after its closing animation.
+  // Waits until the modal has been removed, which happens after its closing animation.
   await expect.poll(() => page.getByRole('dialog', { includeHidden: true }).count()).toBe(0);
   await expect.poll(modalCount).toBe(null);
 });

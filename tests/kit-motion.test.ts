@@ -72,7 +72,7 @@ it('a closed modal is removed immediately if the user prefers reduced motion', a
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await button('Delete chat…').click();
   await page.getByRole('dialog').waitFor();
-  // Presses Escape and looks for the modal in the same task, so that no animation can end in between.
+  // Presses Escape and looks for the modal in one script, so that its closing animation can't end before the check.
   const left = await page.evaluate<number>(`
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
     new Promise((resolve) => {

@@ -47,7 +47,7 @@ it('dragging a tab by a few pixels only selects it, and dragging it further move
 });
 
 it("a tab is dropped at the pointer's last position, even if no frame has been drawn since", async () => {
-  // Sends all events in one task, so that no frame is drawn between them.
+  // Sends all events in one task of the event loop, so that no frame is painted between them.
   await page.evaluate(`{
     const tab = document.querySelector('[data-side-panel-tab-instance-id="Checkout"]');
     const { left, top } = tab.getBoundingClientRect();
@@ -82,7 +82,7 @@ it('dragging a tab to the edge of the tab bar scrolls the tabs', async () => {
   await expect.poll(() => viewport.evaluate((row) => row.scrollLeft)).toBeGreaterThanOrEqual(end);
   await page.mouse.up();
   await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
-  // The row of tabs must be as long as before, although a tab was dragged beyond its end.
+  // Checks that the row of tabs hasn't become longer, although a tab was dragged beyond its end.
   const row = await strip().boundingBox();
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });

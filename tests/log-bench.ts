@@ -39,7 +39,7 @@ const times = { bare: [] as number[], captured: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
   times.bare.push(timeLines(bare));
   times.captured.push(timeLines(captured));
-  // The store drops lines if the disk is too slow, so this waits until all lines are saved.
+  // Waits until all lines are saved, because the store drops lines if too many are waiting for a slow disk.
   await harness.store.flush();
 }
 await harness.dispose();

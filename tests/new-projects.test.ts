@@ -108,7 +108,7 @@ it('existing folders can be opened as projects, or linked to projects from other
   const project = await openProject('Own', own);
   expect(project).toMatchObject({ project_origin: 'imported' });
 
-  // This project belongs to the account, but has no folder on this computer yet.
+  // Creates a project that belongs to the account, but has no folder on this computer yet.
   const { id } = await working.ask('POST', '/projects', { name: 'Elsewhere' });
   const link = async (folder: string) => {
     const answer = working.call('linkProjectCheckout', id);

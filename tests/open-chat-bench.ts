@@ -70,7 +70,7 @@ it('measures how long the window is blocked while a long chat opens next to many
     await showChat(page, chat);
     const scroller = '.chat-thread-scroll[data-viewport-ready="true"]';
     await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
-    // The page continues to work after it has displayed the chat. This work is part of the measurement.
+    // Waits for the work that the page does after it has displayed the chat, because it is part of the measurement.
     await delay(2000);
   }
 

@@ -37,7 +37,7 @@ const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
 <dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog><img src="/late">
 <script>
   document.querySelector('dialog').showModal();
-  // Moves the focus back to the text field whenever another element gets it, as some dialogs do.
+  // Simulates a dialog that traps the focus: whenever another element gets it, moves it back to the text field.
   const field = document.querySelector('input');
   document.addEventListener('focusin', ({ target }) => target === field || field.focus());
 </script>`;

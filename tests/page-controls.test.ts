@@ -4,7 +4,7 @@ import { startBrowserProgram } from './browser-fixture';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 
-/** Displays the clicks in the order in which the page has received them. */
+/** The part of each test page that lists the elements that were clicked or changed, in this order. */
 const TELL = `<p id="heard"></p><script>
   const tell = (text) => { heard.textContent += text + ' ' };
   addEventListener('change', ({ target }) => tell(target.name + '=' + (target.checked ?? target.value)));
@@ -198,7 +198,7 @@ const endless = (scrolls: 'the page' | 'the list') =>
   </script>`,
   );
 
-/** Buttons whose text changes when they are clicked. */
+/** A page with buttons whose text changes when they are clicked, to test that agents can still find them. */
 const RENAMED = page(
   'Renamed',
   `<button aria-expanded="false" onclick="tell(textContent); textContent = 'Less'">More</button>
@@ -243,7 +243,7 @@ const COVERED = page(
   <div role="dialog" class="over" style="top: 130px" hidden><input placeholder="New name"><button>Rename</button></div>`,
 );
 
-/** Form fields whose native input is transparent, covered or hidden, as in many UI libraries. */
+/** A page with form fields as in many UI libraries: the native input is transparent, covered or hidden. */
 const DRAWN = page(
   'Drawn',
   `<style>
@@ -551,8 +551,8 @@ const NAMES = page(
 );
 
 /**
- * A page with several kinds of text fields. The code editor with an `EditContext` draws its text itself, and only
- * accepts keyboard input.
+ * A page with several kinds of text fields. One is a code editor that uses an `EditContext`: it draws its text itself,
+ * and only accepts keyboard input.
  */
 const WRITING = page(
   'Writing',

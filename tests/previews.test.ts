@@ -93,7 +93,7 @@ it("an agent can preview the project's app next to the chat without seeing the s
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
   const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${port}`;
   const chooser = await FolderChooser.install(application.home);
-  // A preview can only run a shell command after the user has approved it.
+  // Requests the user's approval, without which a preview can't run a shell command.
   const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
   expect(await chooser.opened()).toBe('Approve preview shell command');
   await chooser.choose('yes');

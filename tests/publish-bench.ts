@@ -71,7 +71,7 @@ async function commit(folder: string, round: number): Promise<string> {
   return (await text(spawn('git', ['rev-parse', 'HEAD'], { cwd: folder }).stdout)).trim();
 }
 
-/** Publishes the app without the cloud service, and returns its server. */
+/** Runs the main steps of a deployment without the cloud service, for comparison. Returns the app's server. */
 async function publishPlainly(source: string, folder: string, port: number): Promise<ChildProcess> {
   await mkdir(folder);
   await run(

@@ -23,7 +23,7 @@ interface Sign {
 interface Draft {
   signs: Sign[];
   caret: number;
-  /** All texts that the message field has contained, because undoing may restore any of them. */
+  /** All texts that the message field has contained, because "Undo" may restore any of them. */
   past: Map<string, Sign[]>;
 }
 
@@ -44,7 +44,7 @@ const written = (signs: Sign[]) =>
     .join('');
 
 const WORDS = ['fix ', 'a_b', 'Map<T>', '24. ', '&lt; ', 'C:\\t', ' ', 'why? ', '[x'];
-/** Words that are entered with an input method. */
+/** Texts such as users write with an input method for Chinese, Japanese or Korean. */
 const CHOSEN_WORDS = ['请先', '，「重要」', 'ガイドを', '~20元', '설정에 '];
 
 /** Clipboard contents as other programs create them. */

@@ -71,7 +71,7 @@ describe.skipIf(process.platform !== 'linux')(
       await person.waitForColor(FOCUSED_FIELD, 500);
       await person.type('moon');
       await person.press('Return');
-      // While the dialog is open, the OpenRouter icon has another color.
+      // Waits until the OpenRouter icon has the color that it gets while the dialog is open.
       await person.waitForColor(OPENROUTER);
     }
 

@@ -48,7 +48,8 @@ it('a collaborator who was removed from a project while offline is informed afte
   isAsleep = true;
   for (const socket of sockets) await socket.close();
   await removeGuest(project_id);
-  // After a restart, the cloud service can't resend events that the page has missed.
+  // Restarts the cloud service. Afterwards, it can't resend events that the page has missed, so the page must load its
+  // data again.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();

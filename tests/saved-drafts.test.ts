@@ -28,7 +28,7 @@ async function openChat(id: string | null): Promise<void> {
   await working.page.locator('.prompt-markdown-editor').waitFor(WAIT);
 }
 
-/** Returns the paths of the application's files that contain a text. */
+/** Returns the paths of the application's files that contain the given text. */
 async function holdersOf(words: string): Promise<string[]> {
   const files = await working.application.files();
   return [...files].flatMap(([path, text]) => (text.includes(words) ? [path] : []));

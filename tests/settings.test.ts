@@ -44,7 +44,8 @@ async function openKeys() {
 
 async function expectAnswer(prompt: string, answer: string) {
   await sendPrompt(page, prompt);
-  // Searches only the answer to this prompt, because earlier answers may contain the same text.
+  // Selects the rows of the transcript, so that only the answer to this prompt is searched. Earlier answers may contain
+  // the same text.
   const row = '.chat-message-list__row';
   const turn = page.locator(`${row}:has-text("${prompt}") + ${row} .answer-stream`);
   await turn.getByText(answer).waitFor(WAIT);
@@ -167,7 +168,7 @@ it('every section of the settings can be opened with the keyboard, and has no se
   await openSettings(page);
   const list = page.getByRole('navigation', { name: 'Settings sections' });
   await list.locator(':focus').waitFor(WAIT);
-  // Waits for this section, which is added when the account's plan has been loaded.
+  // Waits for the section "Billing", which appears once the account's plan has been loaded.
   await list.getByRole('button', { name: 'Billing' }).waitFor(WAIT);
   const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
   for (const section of sections) {

@@ -27,7 +27,10 @@ async function drive(program: ShellProgram) {
   return { driver, page };
 }
 
-/** Waits until the window has loaded a new document. Tests set the variable `isOld` in the previous one. */
+/**
+ * Waits until the window has loaded a new document. The test must set the global variable `isOld` in the old document
+ * first.
+ */
 const showsNewDocument = (program: ShellProgram) =>
   eventually(async () =>
     expect(

@@ -18,7 +18,7 @@ flowchart TD
 \`\`\`
 
 That is all.`;
-/** The time in which elements that load late may still move the page. */
+/** How long to wait until elements that load late no longer move the rest of the page. */
 const SETTLED_MS = 3000;
 
 const window = await prepareWindowPage();

@@ -59,7 +59,8 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // GitHub credentials stay saved after the user has signed out, because the next sign-in uses them.
+  // Ignores the files with GitHub credentials, which stay after the user has signed out, because the next sign-in uses
+  // them.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }
@@ -81,7 +82,7 @@ async function loadClient(page: Page): Promise<void> {
     globalName: 'serviceClient',
   });
   await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
-  // The client only knows which account is signed in after its first request.
+  // Sends a first request, because the client doesn't know before which account is signed in.
   await ask(page, '/auth/me');
 }
 
@@ -246,7 +247,8 @@ describe('without the cloud service, the application', () => {
       expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved),
     );
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
-    // Tries to sign out. The cloud service has to confirm this, so the user stays signed in until it can be reached.
+    // Tries to sign out while the cloud service can't be reached. The user stays signed in until the service has
+    // confirmed the sign-out.
     await chooseInAccountMenu(page, 'Logout');
     await page.getByText('The cloud service cannot be reached.').waitFor(WAIT);
     await page.keyboard.press('Enter');

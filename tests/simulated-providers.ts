@@ -13,7 +13,7 @@ import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 export type StepFault =
   /** The connection is lost in the middle of the answer. */
   | 'cut'
-  /** The answer is incomplete, although the connection is closed without an error. */
+  /** Simulates a response that is incomplete, although the connection is closed without an error. */
   | 'short'
   | 'silence'
   | 'length'
@@ -26,7 +26,7 @@ export type StepFault =
   | 'web-page'
   /** The provider becomes overloaded in the middle of the answer. */
   | 'overloaded'
-  /** The answer also contains events of unknown types. */
+  /** Simulates an answer that also contains events of unknown types. */
   | 'unknown-events'
   | { status: number; headers?: Record<string, string>; message?: string };
 
@@ -347,7 +347,7 @@ export class SimulatedProviders {
       answerJson(response, this.refusal.status, this.refusal.body);
       return;
     }
-    // The agent runtime uses these requests to check whether a key is valid.
+    // Responds to the requests with which the agent runtime checks whether a key is valid.
     if (/^\/(anthropic\/models|openai\/models|openrouter\/key)$/.test(url)) {
       const key = request.headers['x-api-key'] ?? request.headers.authorization ?? '';
       answerJson(response, String(key).includes('refused') ? 401 : 200, {});
@@ -447,7 +447,8 @@ export class SimulatedProviders {
     if (fault === 'overloaded') {
       response.end(eventText({ event: provider.overload.type, data: provider.overload }) + end);
     }
-    // Waits a moment, because the part that is already written must be sent before the connection breaks.
+    // Simulates a lost connection. Waits a moment first, so that the part of the response that is already written is
+    // sent.
     if (fault === 'cut') setTimeout(() => response.destroy(), 20);
   }
 

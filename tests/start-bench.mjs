@@ -12,7 +12,7 @@ import { runnerImport } from 'vite';
 import { build, outputFolder } from '../scripts/build.mjs';
 import { openDisplay } from './display.mjs';
 
-// These certificates aren't needed here, and reading them makes each start of Node.js slower.
+// Saves time at each start of Node.js, which would otherwise read extra certificates that this process doesn't need.
 delete process.env.NODE_EXTRA_CA_CERTS;
 
 const ROUNDS = 10;

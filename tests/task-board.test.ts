@@ -119,6 +119,6 @@ it('the user, an agent and a collaborator can change the same task board', async
     await shows('Review', ['Print notes']);
     await shows('Done', ['Read notes aloud']);
   }
-  // Changing the board doesn't change files, so the chat stays in the project folder.
+  // The agent only changes the task board, not any files, so the chat doesn't get a worktree of its own.
   expect(await working.getChatFolder(chat)).toBe(working.project);
 });

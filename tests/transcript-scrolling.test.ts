@@ -24,7 +24,7 @@ const HELPERS = `
     [...document.querySelectorAll('[data-row-key]')].find(
       (row) => topOf(row.dataset.rowKey) >= 0,
     ).dataset.rowKey;
-  /** Returns the key of the rendered row above the visible part. */
+  /** Returns the key of the first rendered row. Throws an error unless this row is above the visible part. */
   const rowAbove = () => {
     const row = document.querySelector('[data-row-key]');
     if (row.getBoundingClientRect().bottom > scroller().getBoundingClientRect().top)
@@ -213,7 +213,7 @@ describe('a long transcript', () => {
     const strayed = await evaluated<number>(
       page,
       `(async () => {
-        // Simulates the message field, which covers the end of a chat.
+        // Adds the padding that the chat has in the application, where the message field covers its end.
         scroller().style = 'padding-bottom: 150px; scroll-padding-bottom: 150px';
         const fold = document.createElement('div');
         fold.style.height = '300px';
@@ -223,7 +223,8 @@ describe('a long transcript', () => {
         let most = distanceFromEnd();
         for (let height = 250; height >= 0; height -= 50) {
           fold.style.height = height + 'px';
-          // Forces a layout, because other scripts may do so at any time.
+          // Forces a layout here, as other scripts may do at any time, to check that this doesn't disturb the scroll
+          // position.
           scroller().getBoundingClientRect();
           await painted();
           most = Math.max(most, distanceFromEnd());

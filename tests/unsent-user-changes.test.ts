@@ -37,7 +37,7 @@ async function begin(folder: string): Promise<void> {
   await run('update-ref', 'refs/remotes/origin/main', 'main');
   await run('switch', '-qc', 'spike');
   await commitFile(folder, 'cart.html', 'Cart\n');
-  // Sets up a hook folder in the same way as common tools for git hooks.
+  // Sets up a folder for git hooks in the project, as tools such as Husky do.
   await mkdir(join(folder, '.hooks'));
   await writeFile(join(folder, '.hooks/.gitignore'), '*');
   await writeFile(join(folder, '.hooks/commit-msg'), HOOK, { mode: 0o755 });
@@ -109,7 +109,7 @@ it.runIf(isGhInstalled)(
       'Add the first\n\nfirst.txt',
     );
 
-    // The user switches to another branch and back while a chat is running.
+    // Switches to another branch and back while a chat is running, as the user might do.
     await git('switch', '-q', 'main');
     await beginChat('write second.txt: two');
     await git('switch', '-q', 'spike');

@@ -29,7 +29,7 @@ export async function askCloud(
   return (await response.json()) as Record<string, string>;
 }
 
-/** Creates the parts of the application that back up projects, without its window. */
+/** Starts only the part of the application that backs up projects, without a window. */
 export async function startBackups(address: string, home: string, scripts: string) {
   const signIn = await askCloud(address, '/auth/dev-login', { profile: 'host' });
   const person = { accessToken: String(signIn.access_token), accountId: 'ada' };

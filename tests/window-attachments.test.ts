@@ -124,7 +124,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   const choose = async (name: string) => {
     await writeFile(join(folder, name), 'Hello');
     await window.page.locator('body > input').setInputFiles(join(folder, name));
-    // The browser only accesses the file when its size is read.
+    // Reads the size, because the browser doesn't access the file before that.
     await run("globalThis.file = document.querySelector('body > input').files[0]; file.size");
   };
   await choose('notes.txt');
@@ -139,7 +139,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run("drafts.stage('chat', file, true)");
   await expectShown(
     { status: 'ready' },
-    // The browser can't distinguish deleted files from folders, so the error message mentions folders.
+    // Checks that the error for a deleted file also mentions folders, because the browser can't distinguish the two.
     { status: 'error', error: expect.stringMatching('Folders') },
   );
   await eventually(async () => {

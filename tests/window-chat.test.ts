@@ -30,9 +30,7 @@ const prompt = (id: string) =>
 const report = (id: string, revision: number, status: TurnReport['status'], text: string) =>
   runtime.report(conversationId, id, revision, status, text);
 
-/**
- * Waits until the page shows exactly the messages that the cloud service has stored, and the last one has this text.
- */
+/** Waits until the page shows exactly the messages that the cloud service has stored, ending with the text `end`. */
 const expectTheRecord = (end: string) =>
   eventually(async () => {
     const rows = await readTranscriptRows();

@@ -72,11 +72,11 @@ export interface WindowPage {
   call: Call;
   /** Creates a chat in a new project whose folder is on the computer of this agent runtime. */
   createProjectChat(originRuntimeId: string): Promise<string>;
-  /** Returns the prompts of a chat that the cloud service has stored. */
+  /** Returns the prompts that the cloud service has stored for a chat. */
   heldPrompts(conversationId: string): Promise<string[]>;
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
-  /** Connects a simulated agent runtime to the cloud service. */
+  /** Connects a simulated agent runtime to the cloud service, and returns the connection. */
   linkRuntime(
     originRuntimeId: string,
     running?: OpenTurn[],

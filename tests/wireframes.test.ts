@@ -119,7 +119,7 @@ beforeEach(async () => {
       await writeFile(join(project, 'wireframes', `${name}.html`), formatWireframe(header, html));
     }
   });
-  // Waits until the user is signed in, because the page for signing in has another background.
+  // Waits until the user is signed in, because the test compares colors, and the sign-in page has another background.
   await working.page.getByRole('button', { name: 'New project' }).waitFor(WAIT);
   before = await colour();
 });
@@ -154,15 +154,14 @@ it("wireframes can't access the network, and only the last opened one is display
   expect(await open('hostile')).toMatchObject({ success: true, title: 'The hostile one' });
   await show();
   await vi.waitFor(async () => expect(await colour()).toEqual([0, 128, 0]), WAIT);
-  // The wireframe may send some requests only after a delay.
+  // Waits, because the wireframe may send forbidden requests only after a delay.
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(reached).toEqual([]);
 
   await Promise.all([open('blue'), open('red')]);
   await vi.waitFor(async () => expect(await colour()).toEqual([255, 0, 0]), WAIT);
 
-  // Opens and closes the preview in a single script. With two scripts, the preview would already be open before the
-  // test could close it.
+  // Opens and closes the preview in one script, so that it is closed before it has finished opening.
   const place = { previewId: 'tab', projectPath: working.project, path: 'wireframes/blue.html' };
   const overtaken = await working.page.evaluate(`(async () => {
     const opening = DesktopBridge.wireframePreview.open(${JSON.stringify(place)});

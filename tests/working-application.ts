@@ -94,7 +94,7 @@ export class WorkingApplication {
     }, WAIT);
 
   async restart(): Promise<void> {
-    // Ends the application first, because a second one would only pass its request to the running one.
+    // Ends the running application first. Otherwise, the new one would only pass its command line to it, and exit.
     await this.application.stop();
     await this.application.resume();
     this.page = await this.application.page();

@@ -119,7 +119,7 @@ async function requestReplacement(
     });
     return response.ok;
   } catch {
-    // No response means that the running service has probably ended.
+    // If there is no response, the running service has probably ended, so this one can replace it.
     return true;
   }
 }
@@ -165,8 +165,8 @@ async function run() {
     await service?.close();
     process.exit(0);
   };
-  // Must not be called before an application has connected. Otherwise, a service that crashes at every start would be
-  // restarted forever.
+  // Starts the process that restarts the service after a crash. Must not be called before an application has connected,
+  // or a service that crashes at every start would be restarted forever.
   const startPortKeeper = () => {
     if (!service) return;
     const ownCommand = process.argv.filter((argument) => !argument.startsWith('--sockets='));
@@ -205,7 +205,8 @@ async function run() {
       if (Date.now() - startedAt >= retryForMs) {
         const isAwaited =
           options.inherited && (await waitForApplicationConnectionAttempt(options.inherited));
-        // Ends with an exit code that requests another attempt, because an application is waiting for the service.
+        // Ends with an exit code that tells the watchdog to start the service again, because an application is waiting
+        // for it.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }

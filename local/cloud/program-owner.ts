@@ -39,17 +39,20 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findUserAtOtherEnd(socket);
-    // `nobody`: the program hasn't accepted the connection yet. `away`: the system doesn't list the other end.
+    // The connection's owner is unknown if the program hasn't accepted the connection yet (`nobody`), or if the system
+    // doesn't list the program's socket (`away`).
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
     await wait(pauseMs);
     pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
-    // A closed connection isn't listed either, so returns this only if the connection is still open after the pause.
+    // The system lists neither connections to containers nor closed ones, so returns `away` only if the connection is
+    // still open after the pause.
     if (owner === 'away') return owner;
 
-    // Bun accepts a connection only after it has received data. Until then, checks which process listens on the port.
+    // Bun doesn't accept a connection until it has received data, so checks whether the expected process owns the port
+    // instead.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -84,11 +87,13 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
-  // “away” means that the port leads into a container, for example. Only root can set this up, and root is trusted.
+  // `away` means that the port's owner is outside this system's view, such as in a container. Only root can set this
+  // up, and root is trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
-    // Some operating systems report process IDs only for the user's own programs.
+    // Some operating systems report process IDs only for the user's own programs, so a listener with an ID belongs to
+    // the user.
     return listeners?.some((listener) => listener.pid > 0) ?? true;
   }
   return pid !== undefined && ownsPort(pid, port);

@@ -20,7 +20,10 @@ const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1
 while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
-/** Must be longer than two seconds, the interval at which applications try to connect. */
+/**
+ * Must be longer than two seconds, the interval at which applications try to connect, so that each of them tries at
+ * least once during this time.
+ */
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
@@ -62,8 +65,8 @@ export function startCrashWatchdog(
 }
 
 /**
- * Returns whether an application tries to connect to the service, which has failed to start. To find out, receives the
- * requests to the service's port for a few seconds. Applications connect with a request to `/lease`.
+ * Returns whether an application is trying to connect to the service, which has failed to start. Listens on the
+ * service's port for a few seconds, and waits for a request to `/lease`.
  */
 export async function waitForApplicationConnectionAttempt(
   listeningSocketDescriptors: number[],

@@ -48,6 +48,6 @@ export const createServicePageHeaders = (formTarget = "'self'") => ({
   'X-Frame-Options': 'DENY',
   'X-Content-Type-Options': 'nosniff',
   'Cache-Control': 'no-store',
-  // With “no-referrer”, browsers would send the page's form with `Origin: null`.
+  // With `no-referrer`, browsers would submit the page's form with `Origin: null`, and the service would refuse it.
   'Referrer-Policy': 'same-origin',
 });

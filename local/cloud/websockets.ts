@@ -28,7 +28,7 @@ function handleWithoutUpgrade(
     if (name.toLowerCase() !== 'upgrade') headers.push(name, value);
   }
   const start = formatHttpHead(`${method} ${url} HTTP/1.1`, headers);
-  // Puts the changed request back into the socket, and lets the server read it as if the connection were new.
+  // Puts the rewritten request back into the socket, so that the HTTP server reads it instead of the original one.
   socket.unshift(Buffer.concat([Buffer.from(start, 'latin1'), head]));
   server.emit('connection', socket);
 }

@@ -27,7 +27,7 @@ afterEach(async () => {
   await removeFolderWithRetries(folder);
 });
 
-/** Starts a new collector, as after a restart. It knows the progress of earlier collectors only from the disk. */
+/** Starts a new log collector, as after a restart. It learns how far earlier collectors got only from the disk. */
 const startCollector = (onListed = () => {}) =>
   new Collector({
     logFolder: join(folder, 'logs'),
@@ -39,7 +39,7 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // The collector calls `now` after listing the log files, so `onListed` can change them before they are read.
+      // Changes the log files between listing and reading them: the collector calls `now` at exactly this moment.
       onListed();
       return Date.now() + 60_000;
     },

@@ -40,7 +40,8 @@ export function arePackagesInstalled(root) {
 export function installPackages(root) {
   const marker = join(root, 'node_modules', '.vostrel-under-way');
   const wasCompleted = existsSync(listOfInstalled(root)) && !existsSync(marker);
-  // `npm ci` needs no marker, because it deletes the list of installed packages first.
+  // Marks the installation as incomplete until npm has finished. `npm ci` needs no marker, because an interrupted run
+  // leaves no list of installed packages.
   if (wasCompleted) writeFileSync(marker, '');
   const command = wasCompleted ? ['install', '--no-save'] : ['ci'];
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];

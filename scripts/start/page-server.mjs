@@ -48,14 +48,15 @@ async function isOwnServer(address) {
  */
 export async function startOrReuseViteServer(projectFolder) {
   const { createServer } = await import('vite');
-  // Vite's own HTTP server would end this process on SIGTERM, while the application may still be running.
+  // Creates its own HTTP server, because Vite's would end this process on SIGTERM while the application may still be
+  // running.
   const http = createHttpServer();
   const vite = await createServer({
     configFile: join(projectFolder, 'app', 'renderer', 'vite.config.ts'),
     clearScreen: false,
     server: { middlewareMode: true, ws: { server: http } },
   });
-  // Proves to other start scripts that this server belongs to the same user, so that they can use it, too.
+  // Answers other start scripts with a proof that this server belongs to the same user, so that they can reuse it.
   http.on('request', (request, response) => {
     if (!request.url.startsWith(PROOF_PATH)) vite.middlewares(request, response);
     else response.end(sign(request.url.slice(PROOF_PATH.length)));

@@ -68,7 +68,7 @@ export async function openBrowser(
     const tab = wanted.shift();
     if (!tab) return;
     const registration = { ...tab, webContentsId: guest.id, ...PANE };
-    // The tab may have been closed in the meantime.
+    // Ignores errors, because the tab may have been closed in the meantime.
     service.registerGuest(registration, contents).catch(() => {});
   });
   window.on('ready-to-show', () => window.show());

@@ -3,7 +3,7 @@ import type { GitHub, Repository, User } from './github';
 
 export interface Check {
   name: string;
-  /** The result as GitHub writes it, or null while the check is running. */
+  /** The check's result in GitHub's spelling, or null while the check is running. */
   conclusion: 'SUCCESS' | 'FAILURE' | null;
   isRequired: boolean;
 }

@@ -55,7 +55,7 @@ export class ScriptedGitHub {
   readonly tokens = new Set([ADA]);
   isSignedIn = true;
   isOldGh = false;
-  /** The response to all requests for a repository, if it is set. */
+  /** If set, every request for a repository gets this response. */
   refusal: { status: number; headers?: Record<string, string> } | null = null;
   /** Called before `gh` gives its usual answer, and can replace it. */
   onGh: (args: string[]) => GhAnswer | undefined | Promise<GhAnswer | undefined> = () => undefined;

@@ -1,4 +1,4 @@
-/** A window with guest pages, controlled by the test that has started this process. */
+/** Runs as a separate process, in which a test controls a window with guest pages. */
 import { join } from 'node:path';
 import {
   createEventChannel,

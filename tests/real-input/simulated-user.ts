@@ -50,8 +50,8 @@ export class SimulatedUser {
   }
 
   /**
-   * Waits until enough pixels have a color, and returns the position of the lowest one. A letter has only a few pixels
-   * of its color.
+   * Waits until at least `points` pixels have the color, and returns the position of the lowest one. The default is low
+   * because a letter covers only a few pixels.
    */
   async waitForColor(colour: Color, points = 5): Promise<{ x: number; y: number }> {
     return eventually(async () => {
@@ -63,8 +63,8 @@ export class SimulatedUser {
   }
 
   /**
-   * Clicks the lowest pixel of a color. Waits until that pixel has stopped moving, because an answer that is still
-   * growing moves everything below it.
+   * Clicks the lowest pixel of a color. First waits until it stays in place, because content moves down while the
+   * answer above it is still growing.
    */
   async click(colour: Color): Promise<void> {
     let place = await this.waitForColor(colour);

@@ -190,7 +190,7 @@ async function measureChannels(): Promise<void> {
 async function measureIdleMemory(): Promise<void> {
   const child = fork(import.meta.filename, [interfaceFolder, 'idle']);
   const bytes = await new Promise<number>((resolve) => {
-    // Ignores all other messages of the child process.
+    // The child process sends its result as a number. Ignores all other messages.
     child.on('message', (message) => typeof message === 'number' && resolve(message));
   });
   print('idle-memory-over-browser', bytes / 1024 / 1024, 'MB');

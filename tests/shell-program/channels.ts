@@ -7,7 +7,7 @@ import {
 /** The channels between the page and the main process of the test program. */
 export const add = createRequestChannel<[left: number, right: number], number>('test:add', 2);
 export const fail = createRequestChannel<[], void>('test:fail', 0);
-/** Returns the bytes in reverse order, in an object. */
+/** Returns an object whose `content` has the bytes in reverse order. */
 export const reverse = createRequestChannel<[content: Uint8Array], { content: Uint8Array }>(
   'test:reverse',
   1,

@@ -9,8 +9,8 @@ import {
   PromptRuntimeWorkingTreeState,
 } from './generated/vostrel/local_runtime';
 
-// The functions below convert the words that the desktop uses to enum values. A word is the end of the value's name in
-// lower case: "in_sync" stands for PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_IN_SYNC.
+// The functions below convert the desktop's words to enum values: "in_sync" becomes
+// PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_IN_SYNC.
 
 type Word = string | null | undefined;
 
@@ -52,7 +52,7 @@ export const promptPrStatus = createConverter<PromptRuntimePullRequestStatus>(
   PromptRuntimePullRequestStatus.PROMPT_RUNTIME_PULL_REQUEST_STATUS_UNSPECIFIED,
 );
 
-/** Converts the kind of a pull request result. Unknown kinds become NONE. */
+/** Converts the result kind of a pull request to the value in the prompt's protocol. Unknown kinds become NONE. */
 export const promptPrResultKind = createConverter<PromptRuntimePullRequestResultKind>(
   PromptRuntimePullRequestResultKind,
   'PROMPT_RUNTIME_PULL_REQUEST_RESULT_KIND_',

@@ -1,7 +1,7 @@
 import type { ToolError, ToolResult } from './generated/vostrel/agent';
 
-// The functions below create the results of tool calls that the desktop didn't run. A tool that ran and failed reports
-// its error in its own result instead.
+// The functions below create results for tool calls that the desktop never ran. If a tool ran and failed, its own
+// result contains the error.
 
 function failure(toolCallId: string, error: ToolError): ToolResult {
   return { toolCallId, outcome: { $case: 'failure', failure: error } };

@@ -197,7 +197,8 @@ export async function connectRepositoryApplication({
 }: RepositoryApplicationOptions): Promise<RepositoryClient> {
   const callBackend = withFailures(backend);
   const preparedSession = (await callBackend('prepare')) as RepositoryPayload;
-  // Operations that don't belong to a conversation use the project's ID instead.
+  // The ID that identifies the conversation in requests. For operations outside of a conversation, it is the project's
+  // ID.
   const defaultConversationId =
     target.kind === 'conversation' ? target.conversation_id : `project:${target.project_id}`;
   const repositoryHost = new RepositoryHost({

@@ -155,8 +155,8 @@ export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
 export const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
 
 /**
- * Converts a comment from a host's REST API to the common format. `serviceBacked` must be true for comments on
- * Vostrel Git.
+ * Converts a comment from a host's REST API to the common format. `serviceBacked` tells whether the host is Vostrel
+ * Git, which also writes comments itself.
  */
 export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {
   const comment = record(raw);

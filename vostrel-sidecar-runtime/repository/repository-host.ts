@@ -59,7 +59,7 @@ export interface RepositoryHostOptions {
 
 type Provider =
   | { http: GitHubRepositoryHttp; adapter: GitHubRepositoryAdapter }
-  /** For repositories on Vostrel Git, which need no connection to GitHub. */
+  /** `http` is null for repositories on Vostrel Git, which need no connection to GitHub. */
   | { http: null; adapter: ForgeRepositoryAdapter };
 
 export type RepositoryConnection = Provider & {

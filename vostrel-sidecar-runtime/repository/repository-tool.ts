@@ -3,13 +3,15 @@ import type { ActorRepositoryHost, ToolCallPayload } from './actor-repository-ho
 import type { RepositoryInvocationResult } from './command-line-result';
 
 export interface RepositoryToolPayload extends ToolCallPayload {
-  /** Whether the agent's command has ended, so that its access to the repository can be closed. */
+  /**
+   * Whether this request reports that the agent's command has ended, so that its access to the repository is revoked.
+   */
   git_release?: boolean;
   /** Whether to return the environment variables with which the agent's own git commands can sign in. */
   git_environment?: boolean;
   /** Whether to return the name and email address for the agent's commits. */
   git_identity?: boolean;
-  /** The arguments of a `gh pr merge` command that the agent has run with the user's own `gh`. */
+  /** The arguments of the `gh pr merge` command, if the agent has merged a pull request with the user's own `gh`. */
   merged?: string[];
   /** Whether the agent's command pushes commits. */
   git_push?: boolean;

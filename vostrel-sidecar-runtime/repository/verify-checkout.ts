@@ -87,7 +87,8 @@ export async function verifyCheckoutFolderAndRemote(
     readRemoteUrls(ask, remote, '--push'),
   ]);
   const [firstUrl] = fetchUrls;
-  // On GitHub, uses the capitalization in the checkout's settings, because git distinguishes upper and lower case.
+  // On GitHub, writes the URL with the same capital letters as the checkout's remote: GitHub ignores case, but git's
+  // settings for URLs don't.
   const canonicalUrl =
     firstUrl && isOnGitHub(context) ? getUrlAsSpelled(context, firstUrl) : context.canonical_url;
   const isExpectedUrl = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();

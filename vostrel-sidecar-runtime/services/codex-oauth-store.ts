@@ -18,15 +18,18 @@ export interface CodexOAuthCredential {
 }
 
 /**
- * Identifies the only valid sign-in of an account. All other stored sign-ins must be ignored. If `disconnected` is
- * true, no sign-in is valid.
+ * Identifies the only valid ChatGPT credentials of an account. All others that are stored must be ignored. If
+ * `disconnected` is true, none are valid.
  */
 export interface CodexOAuthFence {
   disconnected: boolean;
   generation: string | null;
 }
 
-/** A saved ChatGPT sign-in. It is outdated if its `generation` differs from the one in `CodexOAuthFence`. */
+/**
+ * Saved ChatGPT credentials. They are valid only if their `generation` is the current one, which `CodexOAuthFence`
+ * contains.
+ */
 export interface StoredCodexSignIn {
   credential: CodexOAuthCredential;
   generation: string;
@@ -49,7 +52,10 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/** Parses the file that identifies an account's only valid ChatGPT sign-in. Returns null if the file is damaged. */
+/**
+ * Parses the file that says which saved ChatGPT credentials of an account are valid. Returns null if the file is
+ * damaged.
+ */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {
@@ -71,9 +77,8 @@ const statusOf = (path: string) =>
   });
 
 /**
- * Stores the ChatGPT sign-ins of this computer, which the desktop creates and the agent runtime uses. A separate file,
- * the fence, names the valid sign-in. It is changed only when the new sign-in is complete, and before the old one is
- * deleted, so that a reader never finds an incomplete sign-in.
+ * Stores this computer's ChatGPT credentials. A separate file, the fence, names the valid credentials, and is updated
+ * only once new ones are complete.
  */
 export class CodexOAuthStore {
   private readonly folder: string;
@@ -194,7 +199,7 @@ export class CodexOAuthStore {
     return writePrivateFileAtomically(this.disconnectPath(accountId), `${JSON.stringify(fence)}\n`);
   }
 
-  /** Deletes the files of all other sign-ins of the account, including incomplete files from interrupted writes. */
+  /** Deletes all files with earlier credentials of the account, including incomplete files from interrupted writes. */
   private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
     const fence = this.disconnectPath(accountId);
     const keptFiles = [fence, this.credentialPath(accountId, generation)].map((path) =>

@@ -70,7 +70,7 @@ export class DesktopToolBridge {
       clearTimeout(run.timer);
       this.runs.delete(requestId);
     }
-    // Sends no result if the runtime has canceled the request.
+    // If the runtime has canceled the tool call, it expects no result.
     if (run.ending.signal.aborted) return;
     await client.completeDesktopTool(requestId, result).catch(this.options.onError);
   }

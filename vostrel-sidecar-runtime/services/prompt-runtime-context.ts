@@ -121,7 +121,8 @@ const gitObservation = (context: GitPromptContext): PromptRuntimeGitObservation 
   cacheKey: context.cache_key ?? '',
   localHeadSha: context.local_head_sha ?? '',
   workingTree: promptWorkingTree(context.working_tree),
-  // Keeps a count of zero, because a missing count means that the number is unknown.
+  // Uses `??` instead of `||`, because a count of zero differs from a missing count, which means that the number is
+  // unknown.
   staged: context.staged ?? undefined,
   unstaged: context.unstaged ?? undefined,
   untracked: context.untracked ?? undefined,

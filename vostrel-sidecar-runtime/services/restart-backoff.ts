@@ -22,7 +22,7 @@ export class RestartBackoff {
   }
 
   next(): { attempt: number; delayMs: number } {
-    // Resets the delay if the last process ran long enough.
+    // Resets the restart delay if the last process ran long enough to count as stable.
     if (this.lastReadyAt !== null && this.now() - this.lastReadyAt >= STABLE_MS) this.reset();
     this.lastReadyAt = null;
     this.attempt += 1;

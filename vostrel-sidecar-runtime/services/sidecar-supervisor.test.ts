@@ -73,8 +73,8 @@ it('SidecarSupervisor keeps reporting why a process could not be started, until 
   const heard: unknown[] = [];
   supervisor.on('status', ({ status, lastError }) => heard.push([status, lastError]));
   await expect(supervisor.start(never)).rejects.toThrow('ENOENT');
-  // Replaces the program with a symbolic link to itself. Unlike a missing program, this makes `spawn` throw an error
-  // immediately.
+  // Replaces the program with a symbolic link that points to itself, because `spawn` then throws immediately. For a
+  // missing program, it would report the error later.
   await symlink(command, command);
   await expect(supervisor.start(never)).rejects.toThrow('ELOOP');
   await rm(command);
@@ -118,7 +118,8 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // Creates a second link to the socket file, because the file is deleted when the server closes.
+  // Keeps the socket file under a second name, because the server deletes it when it closes. This simulates a file that
+  // a killed server has left behind.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

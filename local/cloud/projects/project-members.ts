@@ -16,7 +16,10 @@ export function createProjectMemberManager({ accounts, projects, access, chats }
     }
   }
 
-  /** The service sends no emails, so only people with an account in it can see an invitation. */
+  /**
+   * Returns whether the invitation reaches its recipient. The service sends no emails, so only people who already have
+   * an account see it.
+   */
   const emailStatus = (invitation: ProjectInvitationRow) =>
     accounts.byEmail(invitation.email) ? 'sent' : 'failed';
 

@@ -5,7 +5,7 @@ import type { ProjectRow } from './project-store';
 interface ProjectView {
   role: ProjectRole;
   conversationCount: number;
-  /** Whether the request says from which computer it comes. */
+  /** Whether the request identifies the computer from which it was sent. */
   deviceKnown: boolean;
   /** The caller's checkout of the project on the computer that sends the request. */
   checkout: Checkout | null;
@@ -44,7 +44,8 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
     gradient: project.gradient ?? 1,
     icon: project.icon ?? 'folder',
     can_download_project: missingHere && repository !== null,
-    // Without a repository, nothing proves that a folder contains this project, so only the owner may link one.
+    // Without a repository, it can't be checked that a folder contains this project. In that case, only the owner may
+    // link a folder.
     can_link_existing_folder: missingHere && (repository !== null || role === 'owner'),
     conversation_count: view.conversationCount,
     created_at: project.created_at,

@@ -50,7 +50,8 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // The client increases this offset by one for each recovered message.
+        // If the response contains missed messages, returns the offset that the client sent, because the client adds
+        // one to it for each recovered message.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

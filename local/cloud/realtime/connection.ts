@@ -135,7 +135,8 @@ export function serveRealtimeConnection(
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // Cleans up only after all pending requests, because they may still add subscriptions.
+    // Ends the client's subscriptions only after all pending requests have been handled, because these may still add
+    // some.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

@@ -74,7 +74,9 @@ export function createMessageIndexSearch(database: Database.Database) {
     );
   }
 
-  /** A space in a search also matches a line break or Markdown characters. */
+  /**
+   * Returns all sequences that match these three characters. A space also matches a line break or Markdown characters.
+   */
   function listTrigramVariants([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);
     if (third === ' ') return [' ', ...GAPS].map((gap) => first + second + gap);

@@ -48,7 +48,7 @@ export function createSearchModule(
         if (hit && canSee(hit)) matches.set(message.place, hit);
       }
       if (matches.size >= MOST_HITS) break;
-      // Lets the service process other requests during a long search.
+      // Pauses briefly, so that the service can process other requests during a long search.
       await nextTurn();
     }
     // Checks the access again, because the user may have lost it during the search.

@@ -22,8 +22,8 @@ export interface Login {
   /** The account to which the user wants to add a login method. Null for a normal sign-in. */
   linkTo: string | null;
   /**
-   * The values with which the desktop application later proves that it has started this sign-in. Null if the user signs
-   * in to a web page.
+   * Values that prove later that this desktop application has started the sign-in. Null if the user signs in to a web
+   * page.
    */
   desktop: DesktopKeys | null;
   returnTo: URL;

@@ -1,5 +1,5 @@
-// The index stores sequences of three characters. Two line breaks follow each text, so that its last character also
-// begins a sequence.
+// The index stores sequences of three characters. Adds two line breaks to each text, so that searches for its last one
+// or two characters also find it.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 

@@ -110,7 +110,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
     },
   };
 
-  /** Updates the tasks that are linked to a pull request in Vostrel Git. Returns those that have changed. */
+  /** Updates the tasks that are linked to a pull request in Vostrel Git, and returns the changed tasks. */
   const takeHosted = ({ project_id, number, state, title }: PullRequest) =>
     store
       .linksTo('vostrel', getHostedRepositoryName(project_id), number)
@@ -129,7 +129,10 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
 
   return {
     module,
-    /** Must be called after each change of a pull request in Vostrel Git. */
+    /**
+     * Updates the tasks that are linked to a pull request in Vostrel Git. Must be called after each change of the pull
+     * request.
+     */
     followPullRequest,
   };
 }

@@ -39,7 +39,7 @@ const changed = () =>
 export class GitCredentialCache {
   private cached: GitCredential | null = null;
   private readonly flights = new SharedFlights<GitCredential>();
-  /** Incremented by `clear`. If it has changed when a new credential arrives, that credential is discarded. */
+  /** Increased by `clear`, so that credentials that were requested before it are discarded when they arrive. */
   private fence = 0;
   private isClosed = false;
 

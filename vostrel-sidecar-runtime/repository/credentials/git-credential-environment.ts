@@ -15,7 +15,8 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   if (protocol !== 'https:') throw failure;
 
   const urlWithoutSuffix = href.replace(/\.git$/, '');
-  // `insteadOf` can't be used for this URL. It replaces the beginning of URLs, so it would add “.git” to `href`, too.
+  // `insteadOf` can't be used here: it replaces the beginning of URLs, so it would also match the URL with ".git" and
+  // append a second ".git" to it.
   if (spelling === urlWithoutSuffix) {
     return [
       { key: `credential.${spelling}.helper`, value: helperCommand },

@@ -12,7 +12,7 @@ import type { GitHubRepositoryHttp } from './http';
 
 /** The rules for merges into a branch. */
 export interface MergePolicyEvidence {
-  /** Whether no account or GitHub App can bypass the branch's rules. */
+  /** Whether the branch's rules apply to all accounts and GitHub Apps, without exceptions. */
   bypassSafe: boolean;
   queueRequired: boolean;
   reviewRequired: boolean;

@@ -43,7 +43,7 @@ function findMergeBlock({ raw, state, policy }: Found): MergeRefusalReason | nul
   if (policy.queueRequired) return 'merge_queue_required';
   if (!policy.bypassSafe) return 'bypass_unprovable';
   if (!policy.squashAllowed) return 'squash_not_allowed';
-  // A complete response contains this property, even if auto-merge is off.
+  // Refuses to merge if `auto_merge` is missing: a complete response always contains it, even if auto-merge is off.
   if (!('auto_merge' in raw)) return 'policy_unverifiable';
   if (raw.auto_merge) return 'auto_merge_enabled';
   if (raw.mergeable === null || raw.mergeable_state === 'unknown') return 'mergeability_pending';
@@ -112,8 +112,8 @@ async function proveMerge(
 
   const [baseAtMerge] = parentCommits;
   if (baseAtMerge === baseBefore) return mergeCommit;
-  // If other pull requests were merged in the meantime, the merge commit has a newer parent than `baseBefore`. This
-  // parent must contain `baseBefore`.
+  // Checks that the merge commit's parent contains `baseBefore`. It may be newer, if other pull requests were merged in
+  // the meantime.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${baseAtMerge}`;
   const { status, merge_base_commit } = record(await http.json(path));
   const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;

@@ -19,7 +19,7 @@ class Host {
   sent: string[] = [];
   pr: Fields | null = null;
   comments: Fields[] = [];
-  /** The errors to throw before or after an action takes effect, and functions to call just before it. */
+  /** For each action, an error to throw before or after it takes effect, and a function to call just before it. */
   faults: Partial<Record<string, { before?: Error; after?: Error; meanwhile?: () => void }>> = {};
   policy: Fields = {};
   proof: Fields = {};

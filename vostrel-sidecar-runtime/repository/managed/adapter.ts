@@ -75,8 +75,8 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         return normalizeRestComment(response, true);
       },
       readBack: async (posted) => {
-        // Throws an error if the response with the comment's ID was lost. Without the ID, another comment with the same
-        // text could be mistaken for this one.
+        // Throws an error if the response was lost: without the new comment's ID, another comment with the same text
+        // could be mistaken for it.
         if (!posted) throw unknownWrite();
         const { comment_id } = posted;
         const response = await this.session.call({ action: 'comments.get', number, comment_id });
