@@ -103,7 +103,10 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   fireEvent.keyDown(field, { key: 'Enter' });
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
   await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(1));
-  expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, { submittedPrompts: [], unsubmittedText: '' });
+  expect(props.onSelectConversation).toHaveBeenCalledWith(
+    { id: 'b' },
+    { submittedPrompts: [], unsubmittedText: '' },
+  );
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
