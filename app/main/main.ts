@@ -18,7 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Keeps the original `console.error`. The diagnostics replace it later, and would record an unhandled rejection twice.
+// Keeps the original `console.error` for unhandled rejections. The diagnostics record these already, and would record
+// them again if they were printed with the replaced function.
 const { error: print } = console;
 // Without a listener, an unhandled rejection would end the application.
 process.on('unhandledRejection', (reason) => {
@@ -43,8 +44,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Logs the error only if it is a bug. Expected problems, such as a missing browser, are reported by errors of exactly
-  // the class `Error`, and their message is shown to the user.
+  // Logs the error only if it is a bug. Expected problems, such as a missing browser, are thrown as plain `Error`
+  // objects, not as a subclass, and the user sees their message.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(getErrorMessage(error));

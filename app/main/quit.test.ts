@@ -35,7 +35,8 @@ describe('setupAsyncQuitGate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // Simulates the second request to quit, which closing the last window causes. It must be ignored.
+        // Closing the last window makes the application request to quit a second time. Simulates that request, which
+        // must be ignored.
         application.quit();
       },
       cleanUp: async () => {

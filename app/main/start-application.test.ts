@@ -68,7 +68,10 @@ async function start(
   return { shell, windows, settled, signals };
 }
 
-/** Answers the window that asks for confirmation before the application quits. Returns the window's title. */
+/**
+ * Simulates the user's answer in the window that asks whether to quit. Returns that window's title, so that tests can
+ * check it.
+ */
 async function answerQuitQuestion(
   { shell, settled }: Awaited<ReturnType<typeof start>>,
   choice: string,

@@ -81,7 +81,7 @@ export async function startApplication(
   const openingLinks = collectLaunchLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
   if (onlyHandsOver) application.markAsEnding();
-  // Continues only in one process for each data folder, because everything below may write to it.
+  // Everything below may write to the data folder, so only one process per data folder may continue.
   const isAlone = await application.acquireInstanceLock();
   if (!isAlone || onlyHandsOver) {
     if (isAlone) application.relaunch();

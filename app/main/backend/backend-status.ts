@@ -24,8 +24,8 @@ function findRequirementBeforeConnection(
 }
 
 /**
- * Returns whether the backend is ready, and otherwise the first requirement that isn't met. For the cloud service, this
- * includes the reason of the last failure.
+ * Returns whether the backend is ready, and otherwise the first requirement that isn't met. If that is the connection
+ * to the cloud service, the result also says why it last failed.
  */
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,

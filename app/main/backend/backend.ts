@@ -264,8 +264,8 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async refreshAuthenticationCredentials(): Promise<void> {
-    // If the runtime still lacks its configuration, sends all of it. It includes the changed credentials, so they
-    // needn't be sent separately.
+    // If the runtime hasn't received its configuration yet, sends the whole configuration, which already includes the
+    // changed credentials.
     if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }

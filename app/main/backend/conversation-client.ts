@@ -14,7 +14,10 @@ export interface ConversationClientOptions {
 }
 
 export interface ConversationClient {
-  /** Returns null if the cloud service rejects the request, for example because the conversation doesn't exist. */
+  /**
+   * Loads a conversation for the context of a prompt. Returns null if the cloud service rejects the request, for
+   * example because the conversation doesn't exist.
+   */
   fetchConversationForPromptContext(
     conversationId: string,
     signal?: AbortSignal,

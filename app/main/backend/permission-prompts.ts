@@ -62,8 +62,8 @@ export function createPermissionPrompts(getMainWindow: WindowGetter): Permission
       const deliveries = broker.cancelAll().map(async ({ prompt, settleLocally }) => {
         const { requestId, correlationId } = prompt;
         const decision = { requestId, allowed: false, reason: 'app_shutdown', choiceId: '' };
-        // The main process answers its own prompts with `settleLocally`. All others came from the agent runtime, which
-        // needs the decision.
+        // If the main process created this prompt itself, it handles the decision here. Otherwise, the decision is sent
+        // to the agent runtime.
         if (settleLocally) await settleLocally(decision);
         else if (backend?.isReady()) await backend.respondToPermission(correlationId, decision);
       });

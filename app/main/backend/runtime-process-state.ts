@@ -35,8 +35,8 @@ const serializeStatus = (status: SidecarRuntimeStatus | null) =>
   ]);
 
 /**
- * Tracks the agent runtime's current process: its preparation, which is retried until it succeeds, and then its
- * connection to the cloud service.
+ * Tracks the agent runtime's current process in two phases: first its preparation, which is retried until it succeeds,
+ * then its connection to the cloud service.
  */
 export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
@@ -46,7 +46,7 @@ export class RuntimeProcessState {
   private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();
-  /** The queue that applies the runtime's reports one after another. */
+  /** Handles the reports from the runtime one at a time, in the order in which they arrive. */
   private reports: Promise<unknown> = Promise.resolve();
   private report: SidecarRuntimeStatus | null = null;
   private hasBeenReady = false;

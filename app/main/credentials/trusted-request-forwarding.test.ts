@@ -45,7 +45,7 @@ const OWN = {
 };
 const KEPT = { Authorization: 'Bearer page', 'X-Vostrel-Provider-Other': 'kept' };
 
-/** Sends a request, and returns the headers that reach the cloud service, after decoding them. */
+/** Simulates a request from the window. Returns the decoded headers that the cloud service would receive. */
 async function getSentHeaders(url: string, method = 'GET'): Promise<Record<string, unknown>> {
   const headers = await shell.sessions.window.headersFor({ url, method, headers: OWN });
   return Object.fromEntries(

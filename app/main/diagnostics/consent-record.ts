@@ -58,8 +58,9 @@ export function resetCloudConsentUnlessGivenHere(
   if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
     ...consentInCloud,
-    // Resets consent that was given to the current terms elsewhere. Consent to earlier terms stays 'allowed', so that
-    // the settings ask for it again, but without a `consentEpoch` nothing is shared.
+    // Consent to the current terms that was given on another computer doesn't count here, so it becomes 'unset'.
+    // Consent to earlier terms stays 'allowed', which makes the settings ask again. Nothing is shared in either case,
+    // because `consentEpoch` is missing.
     state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
     consentEpoch: null,
     proofExpiresAt: null,

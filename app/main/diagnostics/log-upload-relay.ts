@@ -1,12 +1,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { isSameSecret } from '../../../base/node/same-secret';
 
-/** The maximum size of a batch from the collector. */
+/** The maximum size in bytes of a batch of log records that the collector process sends. */
 export const MAX_OTLP_BYTES = 262_144;
 
 export interface LogForwardingOptions {
   relayToken: string;
-  /** Returns whether the user's consent to share logs, under which this was started, is still valid. */
+  /** Log sharing was started with the user's consent. Returns whether that consent is still valid. */
   isCurrent: () => boolean;
   /** Returns the access token of the account that allowed sharing, or null if that account isn't signed in. */
   accessToken: (options: { force: boolean }) => Promise<string | null>;

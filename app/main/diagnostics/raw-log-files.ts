@@ -30,7 +30,10 @@ interface Segment {
 const isSegmentOf = (source: PhysicalSource, name: string) =>
   name.startsWith(`${source}.`) && /^[a-z]+\.[0-9a-f-]{36}\.\d+\.log$/.test(name);
 
-/** Returns the oldest files of a source that exceed the limit. The file that is still being written counts too. */
+/**
+ * Returns the oldest files of a source that has more than `maxSegmentsPerSource` files. The file that is still being
+ * written counts too.
+ */
 function findSurplusSegments(segments: Segment[], maxSegmentsPerSource: number): Segment[] {
   const count = Math.max(0, segments.length - (maxSegmentsPerSource - 1));
   return segments.sort((a, b) => a.modifiedAt - b.modifiedAt).slice(0, count);

@@ -16,7 +16,9 @@ const sharingGrantRecord = z.object({
 });
 type SharingGrantRecord = z.output<typeof sharingGrantRecord>;
 
-/** Identifies one period in which logs are shared: by the account (`scope`), and the ID of its consent (`epoch`). */
+/**
+ * Identifies one consent to share logs: `scope` is the account, and `epoch` changes each time the user consents again.
+ */
 export interface GrantIdentity {
   scope: string;
   epoch: string;
@@ -34,8 +36,8 @@ export class SharingStore {
   expiresAt = 0;
 
   /**
-   * Opens the folder for logs that are shared under one consent. Deletes the folders of all other consents, and clears
-   * this one if the consent stored in it has expired.
+   * Opens the folder for logs that are shared under one consent. If the stored consent has expired, empties the folder
+   * first. Deletes the folders of all other consents.
    */
   static async open(
     root: string,

@@ -56,7 +56,10 @@ function fail(
   throw new GoogleDriveConnectPhaseError(phase, { safeReason, statusCode, cause });
 }
 
-/** Sends a request to Google and reads the JSON response. If either fails, throws an error for the given phase. */
+/**
+ * Sends a request to Google and reads the JSON response. If either fails, the error says in which phase of connecting
+ * to Google Drive it happened.
+ */
 async function requestJson(
   phase: GoogleDriveConnectPhase,
   url: string,

@@ -88,7 +88,7 @@ const NO_CONNECTION: GoogleDriveConnection = {
 
 /** Manages the user's connections to Google Drive, and carries out the agents' calls. */
 export class GoogleDriveService {
-  /** The access tokens by Vostrel account and Google account. */
+  /** Google access tokens. The key combines the Vostrel account and the Google account. */
   private readonly accessTokens = new Map<string, { accessToken: string; expiresAt: number }>();
 
   constructor(private readonly options: GoogleDriveServiceOptions) {}

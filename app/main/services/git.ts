@@ -155,7 +155,9 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/** Updates the project folders with commits that were merged while the application was closed. */
+/**
+ * Commits may have been merged on the git host while the application was closed. Pulls them into the project folders.
+ */
 export const dueMerges: Service<
   Unsubscribe,
   GitWorkNeeds & ProjectRootServices & { credentialBroker: ForgeCredentialBroker }

@@ -29,7 +29,7 @@ import type { Service } from './service';
 export interface GitHub {
   integration: GitHubIntegration;
   credentials: GitHubProjectCredentials;
-  /** Access to GitHub for all services that work in checkouts. */
+  /** GitHub access, shared by all services that use local clones of repositories. */
   connection: GitHubAccess;
 }
 

@@ -109,8 +109,8 @@ export interface ProjectAccess {
    */
   isRegistrationAllowed(): boolean;
   /**
-   * Sets the listener that is called with the folders of each project to which the account has lost access.
-   * There can be only one.
+   * Sets the only listener for lost access to projects. It is called with the folders of each project that the account
+   * can no longer access.
    */
   onProjectLost(listener: ProjectAccessCleanup['onProjectLost']): void;
   close: Unsubscribe;

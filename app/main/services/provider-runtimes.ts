@@ -5,7 +5,7 @@ import type { Service } from './service';
 
 const DOWNLOADS_FALLBACK = 'https://downloads.vostrel.localhost/runtimes/';
 
-/** The coding agents' programs that a packaged application installs. */
+/** The programs of the coding agents, such as Claude Code, which a packaged application installs by itself. */
 export interface ProviderRuntimes {
   /**
    * Resolves to environment variables for the agent runtime once the programs are installed; null if the
@@ -16,8 +16,8 @@ export interface ProviderRuntimes {
 }
 
 /**
- * Installs the coding agents' programs in packaged applications for macOS. Otherwise, the programs found on the
- * computer are used.
+ * The programs of the coding agents. The packaged macOS application installs them itself; all other builds use those
+ * found on the computer.
  */
 export const providerRuntimes: Service<
   ProviderRuntimes,

@@ -81,7 +81,10 @@ const findProjectId = async (checkout: string, { github }: Pick<Needs, 'github'>
 
 export interface AgentRepositories {
   host: ActorRepositoryHost;
-  /** Runs the agents' repository commands. The agent runtime defines these tools, so the group has no definitions. */
+  /**
+   * Runs the agents' repository commands. This group contains only the functions that run the tools, because the agent
+   * runtime already contains their definitions.
+   */
   tools: DesktopToolGroup;
   programs: RepositoryPrograms;
 }

@@ -30,8 +30,8 @@ export interface SessionStorageOptions {
 export class SessionStorage {
   private readonly path: string;
   /**
-   * Contains a copy of the device's ID. It is outside the user-data folder, because people delete that folder to start
-   * afresh.
+   * The path of a file with a copy of the device's ID. The file is outside the user-data folder, because people delete
+   * that folder to start afresh.
    */
   private readonly idPath: string;
   private readonly hostName: () => string;

@@ -22,7 +22,7 @@ export interface LoginAttempt {
 export interface AuthorizationRequest {
   provider: AuthErrorProvider;
   attempt: LoginAttempt;
-  /** The address to which the browser returns with the result. */
+  /** The address to which the browser returns with the result of the sign-in. */
   callbackUrl: string;
   /** The access token of the account to which a login method is added, or null for a normal sign-in. */
   accessToken: string | null;

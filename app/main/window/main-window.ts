@@ -37,7 +37,7 @@ export interface MainWindow {
   destroy(): Promise<void>;
 }
 
-/** Manages the application's only window, and the rules for its page. */
+/** Creates and manages the application's only window, and restricts what its page may do. */
 export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,

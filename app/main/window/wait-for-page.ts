@@ -23,8 +23,8 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isCertainInResponse) => {
-      // Ignores a late response to the earlier message, which was sent while the user could still cancel closing the
-      // window.
+      // The page is told twice that the window will close: while the user can still cancel, and when it is certain.
+      // Ignores a late response to the first message.
       if (isCertainInResponse === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

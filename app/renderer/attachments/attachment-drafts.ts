@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** Returns whether the user has sent a prompt with this file whose upload hasn't finished yet. */
+  /** Returns whether this file is still being uploaded for a prompt that the user has already sent. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()
@@ -183,8 +183,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Adds the files of a queued message that was moved back to the composer. They must not be deleted, because the
-   * message may still refer to them.
+   * Adds the files of a queued message that was moved back to the composer. If the user removes one, it must stay in
+   * the cloud, because the queued message may still refer to it.
    */
   restoreQueued(
     place: string,

@@ -56,8 +56,8 @@ async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
 export class ChosenFiles {
   private readonly kept;
   /**
-   * The latest files to store. While a pasted text is being read, newer files replace these, so that only the newest
-   * are written.
+   * The files to store next. Storing waits until pasted text has been read. If the files change during that time, only
+   * the newest are stored.
    */
   private latest: ReadonlyMap<string, readonly ComposerFile[]> | undefined;
 

@@ -16,8 +16,8 @@ const MAX_CACHED_CONTENTS = 8;
 interface Unconfirmed {
   record: AttachmentRecord;
   /**
-   * The number of requests for the list of files that were sent before the upload. Their responses can't contain the
-   * new file.
+   * How many requests for the list of files had been sent when the upload began. The responses to these requests can't
+   * contain the new file.
    */
   readsBefore: number;
   misses: number;

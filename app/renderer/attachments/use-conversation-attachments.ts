@@ -125,8 +125,8 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
-        // If the prompt with this file is still being sent, shows the file as loading, because the list doesn't contain
-        // it yet.
+        // While the prompt with this file is being sent, the list of attachments doesn't contain the file yet. Shows it
+        // as loading.
         isLeaving(reference)
           ? { status: 'loading', displayName: reference }
           : resolveAttachment(listing, reference),

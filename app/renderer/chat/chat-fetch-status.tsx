@@ -21,8 +21,8 @@ function subscribeToConnection(listener: () => void): () => void {
 const waits = new Set<number>();
 
 /**
- * Returns how long the user had been waiting before this loading message appeared, for example because it replaces an
- * earlier one.
+ * Returns how long earlier loading messages had already been shown when this one appeared, so that the total waiting
+ * time is known.
  */
 function usePreviousWait(): number {
   const [wait] = useState(() => {

@@ -20,7 +20,7 @@ export interface LatestUserTurn {
   projectId: string | null;
   title: string | null;
   text: string | null;
-  /** The ID of the prompt's command. Only set while the turn is being prepared. */
+  /** The ID of the command that sent the prompt. Only set while the turn is being prepared. */
   commandId?: string;
 }
 

@@ -25,7 +25,7 @@ export interface CreditAccess {
   providers: ProviderAvailability;
 }
 
-/** Marks the models for which the cloud service pays as available, and also their providers. */
+/** Marks models as available if the cloud service pays for them. Also marks their providers. */
 function withPaidModels(
   ownProviders: ProviderAvailability,
   paidModels: ReadonlySet<string>,
@@ -117,7 +117,7 @@ export function getModelAccess(
   const needsCredits = !hasCredentialsForModel(selection, ownProviders);
   const isPaidFor =
     needsCredits && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
-  // Whether the user's plan included this model when it was last read. The current state is unknown.
+  // Whether the model was included in the user's plan when the plan was last loaded. This may have changed since.
   const wasIncluded = needsCredits && credits.unconfirmedIncludedModels.has(selection.model_id);
   return {
     isModelUnavailable: isCatalogKnown && !hasCredentialsForModel(selection, providers),

@@ -52,7 +52,7 @@ export function updateLatestTurn(
   if (prompt === null) {
     // While this chat has no prompt yet, keep showing the previous chat's.
     if (!previousOfChat) return previous;
-    // A prompt that is still being sent may have no row yet, so this chat's previous prompt is kept until then.
+    // A prompt that is still being sent may have no row yet. Until it has one, return the chat's previous prompt.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

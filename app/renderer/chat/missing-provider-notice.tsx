@@ -23,7 +23,7 @@ export function MissingProviderNotice({
 }) {
   const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  // Hide this provider suggestion in the sidebar if it is shown here, or if the chat uses the AI account of the
+  // Hides the sidebar's provider suggestion if this chat already shows it, or if the chat uses the AI account of the
   // project's host.
   useProviderNudgeSuppression(isShownInChat || isForHost);
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);

@@ -46,7 +46,8 @@ export async function getSignedInAccountOrThrow(
     id: getManagedAccountId(),
     assertSame,
     token,
-    // A handoff must be ended even if the user has signed out in the meantime.
+    // Falls back to the latest known token, because a handoff must be ended even if the user has signed out in the
+    // meantime.
     lastToken: () => token().catch(() => latestToken),
   };
 }

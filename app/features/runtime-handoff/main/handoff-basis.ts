@@ -72,7 +72,10 @@ export class HandoffBasis {
     }
   };
 
-  /** `isCompact` combines the requests into one if the cloud service supports this. */
+  /**
+   * Loads the chat's project and finds its checkout. With `isCompact`, sends a single request instead of several if the
+   * cloud service supports this.
+   */
   async find(isCompact: boolean): Promise<void> {
     this.isCompact = isCompact;
     await this.read();

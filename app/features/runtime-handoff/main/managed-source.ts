@@ -34,8 +34,7 @@ export async function openVostrelGitWorkspace(
     scope,
   );
   const workspace = openHandoffWorkspace(projectPath, createVostrelGitSourceHost(credential));
-  // Callers expect a boolean, but this either returns true or throws, because `assertSame` fails if another account has
-  // signed in.
+  // Never returns false: `assertSame` throws if another account has signed in.
   const isCurrent = () => {
     account.assertSame();
     return true;

@@ -82,11 +82,11 @@ const isWorthRepeating = ({ ok, body }: HandoffResponse) => {
 /** The handoff of a chat from this computer to the cloud. */
 class CloudHandoff {
   readonly warnings: string[] = [];
-  /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
+  /** The handoff's ID, or null as long as the cloud service doesn't need to be told how the handoff ends. */
   handoffId: string | null = null;
   /**
-   * Whether the cloud service knows the handoff's outcome. Null while no request has changed anything, so there is
-   * nothing to report.
+   * Whether the cloud service has been told the handoff's outcome. Null until a request changes something, because
+   * there is no outcome to report before that.
    */
   isSettled: boolean | null = null;
   private readonly ground: HandoffBasis;
@@ -374,7 +374,8 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(busyFolder);
-    // A handoff refused before it began saved nothing: the existing record belongs to another handoff, so keep it.
+    // If the handoff was refused before it began, it has saved no record. The existing record then belongs to another
+    // handoff, so keep it.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

@@ -102,7 +102,8 @@ class LocalReturn {
   }
 
   /**
-   * Returns the status if the user can try again to return the chat. Otherwise, cancels the handoff and returns null.
+   * If the chat's return failed but can be tried again, returns the handoff's status. Otherwise, cancels the handoff
+   * and returns null.
    */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { conversationId } = this.request;

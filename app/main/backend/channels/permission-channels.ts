@@ -45,8 +45,7 @@ async function answerPermission(
     broker.commit(reservation);
     return { success: true };
   } catch (error) {
-    // Lets the user answer the prompt again. If it was removed in the meantime, also forgets which conversation it
-    // belonged to.
+    // Makes the prompt answerable again. If the prompt no longer exists, forgets which conversation it belonged to.
     if (!broker.release(reservation)) toolCallConversationOwners.delete(prompt.correlationId);
     return toIpcFailure(error, 'Failed to answer permission request');
   }

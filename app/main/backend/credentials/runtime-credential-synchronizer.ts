@@ -17,7 +17,7 @@ import {
 export interface CloudCredentialSnapshot {
   accessToken: string | null;
   accountId: string | null;
-  /** Increases with each new access token, which shows whether a rejected token has already been replaced. */
+  /** Increases with each new access token. Comparing it shows whether a rejected token has already been replaced. */
   generation: number;
 }
 
@@ -159,7 +159,7 @@ export class RuntimeCredentialSynchronizer {
     return this.enqueue(() => this.deliverUpdate(force));
   }
 
-  /** Delivers changed API keys and sign-ins of this computer to the runtime. */
+  /** Sends the API keys and this computer's sign-ins to the runtime again, after they have changed. */
   async refreshCredentials({
     forceMachineRecheck = true,
     retryOnFailure = false,
@@ -186,7 +186,10 @@ export class RuntimeCredentialSynchronizer {
     await this.updateCredentials(false);
   }
 
-  /** Renews the credentials after the runtime has reported that the given version was rejected. */
+  /**
+   * Renews the credentials after the runtime has reported that they were rejected. `observedCredentialVersion` is the
+   * version of the rejected credentials.
+   */
   recoverAutomatically(observedCredentialVersion?: number): Promise<void> {
     const logDetails = { observedCredentialVersion };
     if (this.recoveryInFlight) {

@@ -26,7 +26,7 @@ export async function connectHostActionNats(
         ...options,
         ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // The client's timeout doesn't cover its own host-name lookup, so that lookup is turned off.
+        // Turns off the client's own host-name lookup, because its timeout doesn't cover that lookup.
         resolve: false,
         timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });

@@ -57,8 +57,7 @@ function logStart(request: HostActionRequest): () => Promise<void> {
   );
   return async () => {
     const durationMs = Math.round(performance.now() - startedAt);
-    // Makes sure that the start is logged before the end, even if a short operation ends before its start would have
-    // been logged.
+    // Waits until the start has been logged, so that the log never shows the end first.
     await startLogged;
     console.info('[host-actions:nats] operation finished', { actionId, operation, durationMs });
   };

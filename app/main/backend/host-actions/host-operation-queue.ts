@@ -37,8 +37,8 @@ const createDeadlineError = (request: HostActionRequest) =>
 
 /**
  * Runs the host actions of each conversation one after another, and those of different conversations in parallel. An
- * operation that exceeds its deadline gets an error response. If it still doesn't end, the next operation starts after
- * a further delay.
+ * operation that exceeds its deadline gets an error response. The next one then waits a little longer for it to end,
+ * and starts in any case.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

@@ -71,7 +71,8 @@ function getSavedAccess(
   if (status !== 'success' && status !== 'cached') return null;
   if (!available_model_ids?.length) return null;
   let lastSuccessAt = codex.last_successful_model_discovery_at ?? null;
-  // Older records lack the time of the last success. If their request succeeded, that was at `checked_at`.
+  // Older records don't contain the time of the last success. If their last request succeeded, uses `checked_at`
+  // instead.
   if (status === 'success') lastSuccessAt ??= checked_at;
   if (!isRecent(lastSuccessAt, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now)) return null;
   return {

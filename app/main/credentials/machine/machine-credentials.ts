@@ -8,7 +8,10 @@ import { detectClaude, getClaudeCredentialPaths, getClaudeTokenVariables } from 
 import { detectCodex, getCodexAuthPath, readSavedChatGptSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
-/** Hashes of all files and settings that influence the result of a detection. */
+/**
+ * Hashes of all files and settings that influence which sign-ins are detected. If they are unchanged, a recent result
+ * is still valid.
+ */
 interface DetectionInputs {
   claudeFiles: string;
   others: string;

@@ -16,8 +16,8 @@ export function createAgentEnvironmentGetter(
   const installationEnd = agentInstallation.then(() => {
     isInstalled = true;
   });
-  // The wait for the installation, which all calls share. After it has timed out, further calls fail immediately until
-  // the programs are installed.
+  // All calls wait together for the agents' programs to be installed. Once this wait has timed out, further calls fail
+  // immediately until the installation has finished.
   let limitedWait: Promise<void> | null = null;
   return async () => {
     const timeoutMessage = 'The coding agents are still being installed. Try again later.';

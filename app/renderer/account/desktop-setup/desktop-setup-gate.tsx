@@ -92,7 +92,7 @@ function Gate({ children }: { children: ReactNode }) {
 }
 
 /**
- * Shows the application to new accounts only once this computer can run agents. Other accounts see the progress in the
+ * For new accounts, hides the application until this computer can run agents. Other accounts see the progress in the
  * sidebar.
  */
 export function DesktopSetupGate({ children }: { children: ReactNode }) {

@@ -18,8 +18,8 @@ const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
 /**
- * Returns the mark to keep in `sessionStorage` until the suggestion is first shown, and while it is snoozed. The mark
- * is lost when the application restarts, so that the suggestion is shown then.
+ * Returns the mark that hides the suggestion until the application restarts, or null if no mark is needed. The mark is
+ * kept in `sessionStorage`, which a restart clears.
  */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';

@@ -84,7 +84,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       });
       if (!isCurrent()) return;
       if (!response.success && response.ownFiles) {
-        // Lets agents work in the project again before asking the user, who may take long to answer.
+        // Allows agents to work in the project again before the user is asked, so that they don't have to wait for the
+        // answer.
         release();
         const { ownCommits } = response;
         const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });

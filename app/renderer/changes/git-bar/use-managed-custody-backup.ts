@@ -122,7 +122,7 @@ export function useManagedCustodyBackup(
   // Identifies the project's folder on this computer. Null if there is none.
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);
-  // Whether the project's code is backed up to Vostrel Git, even if no backup has succeeded yet.
+  // Whether backups to Vostrel Git are set up for the project. The first one may not have succeeded yet.
   const usesVostrelBackups = folderKey !== null && isRouteKnown && routeResult.route === 'forge';
 
   const getConversationId = useLatest(conversationId);

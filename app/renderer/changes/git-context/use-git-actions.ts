@@ -131,8 +131,8 @@ export function useGitActions(inputs: GitActionInputs) {
         response = await run(ownFilesAnswer);
       }
       if (!response.success) {
-        // If the files are on another computer, requests them again after a failure, because that computer doesn't
-        // report changes.
+        // If the files are on another computer, requests their state again after a failure. No event would trigger
+        // this, because that computer doesn't report changes.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();

@@ -134,7 +134,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The `create-pr` action only pushes if the branch already has a pull request.
+  // If the branch already has a pull request, the `create-pr` action just pushes and creates nothing.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values

@@ -179,8 +179,8 @@ export const getPullRequestsWithoutCheckout = (
   );
 
 /**
- * Returns the keys of a worktree's changes and pull requests, and its row count. A status row, such as an error, has no
- * key.
+ * Returns the keys of a worktree's changes and pull requests, and the number of its rows. The number includes status
+ * rows, such as errors, which have no key.
  */
 function worktreeDetailKeys(
   state: CheckoutState,
@@ -213,8 +213,8 @@ export function autoSelectedChangeKey(
   ];
   const checkoutRowCount = checkouts.reduce((sum, checkout) => sum + checkout.rowCount, 0);
   const rowCount = checkoutRowCount + otherPullRequests.length;
-  // If there is one change but a second row, that row is a status, such as an error, which is only visible in the list.
-  // Don't skip the list then.
+  // A single change is opened directly, without the list. But if the list has another row, such as an error, the list
+  // must be shown, because that row is only visible there.
   const isSingleChange = keys.length === 1 && rowCount === 1;
   return isSingleChange ? (keys[0] ?? null) : null;
 }

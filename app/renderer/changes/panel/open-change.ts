@@ -57,8 +57,8 @@ export function getChangesPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // While the only checkout is loading, doesn't show the list yet. If there is only one change, the change itself is
-  // shown instead of a list.
+  // While the only checkout is loading, the list isn't shown yet, because it may not be needed: a single change is
+  // opened directly.
   const isListAwaited = !wasListVisible && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === keyOfOnlyItem };

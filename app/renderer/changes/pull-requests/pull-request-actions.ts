@@ -29,8 +29,8 @@ export function findChangesMissingFromPullRequest(
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };
-  // Without an upstream branch, git can't count unpushed commits. But if the pull request's head is known, it differs
-  // from the local commit, so some commits must be unpushed.
+  // Without an upstream branch, git can't count unpushed commits. If the pull request's head is known, it differs from
+  // the local commit here, so there must be some.
   const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
   return { belongsToCheckout, missing: isAhead ? 'commits' : null };
 }

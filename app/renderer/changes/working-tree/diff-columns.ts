@@ -140,6 +140,7 @@ export function findRowIndexInUpdatedDiff(
     equalAtEnd++;
   }
   if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
-  // The row is in the part of the list that has changed. If that part is shorter now, returns its end.
+  // The row is in the part of the list that has changed, so it keeps its index. If that part is too short for this
+  // index now, returns the index after its last row.
   return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

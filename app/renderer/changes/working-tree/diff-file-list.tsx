@@ -100,8 +100,8 @@ export function DiffFileList({
   )
     .split(' ')
     .map(Number);
-  // Keeps the file that has the focus or the selection rendered while it is scrolled out of view, because unmounting it
-  // would lose them.
+  // If a file has the focus or the selection, it stays rendered even when scrolled out of view. Unmounting it would
+  // lose them.
   const [focused, setFocused] = useState<string | null>(null);
   const selected = useSyncExternalStore(
     selectionStore.subscribe,

@@ -10,7 +10,10 @@ interface ComputationResult<Result> {
   isCurrent: boolean;
 }
 
-/** Runs pausable work and returns its result. Work that needs no pause is finished in the same render. */
+/**
+ * Runs work that can pause to keep the page responsive, and returns its result. Short work finishes within the same
+ * render.
+ */
 export function useNonBlockingComputation<Result>(
   startComputation: () => PausableWork<Result>,
 ): ComputationResult<Result> {

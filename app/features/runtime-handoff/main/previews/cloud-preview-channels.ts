@@ -52,7 +52,7 @@ async function startCloudPreview(
     !prefersLocalConfig &&
     cloudPreview.success &&
     (cloudPreview.config || cloudPreview.state?.phase === 'running');
-  // Without a configuration in the request, the cloud uses its own.
+  // If the request contains no configuration, the cloud service uses its own configuration.
   return client.startPreview(
     conversationId,
     usesCloudConfig ? null : portableFromLocal(projectFolder, localConfig),

@@ -77,7 +77,10 @@ const publicStatus = (url: string): Promise<number> =>
     () => 0,
   );
 
-/** The preview of one conversation. An address that is granted after the preview was closed is revoked immediately. */
+/**
+ * The preview of one conversation. If it is closed while its address is still being requested, the address is revoked
+ * as soon as it arrives.
+ */
 class ConversationPreview {
   private generation = 0;
   private grant: CloudPreviewGrant | null = null;

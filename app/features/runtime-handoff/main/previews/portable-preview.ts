@@ -52,7 +52,8 @@ export function portableFromLocal(
     );
   }
   const { command, args, env, expectedUrl, readinessCheck } = config;
-  // The arguments of a launcher, such as `env`, already contain the whole command.
+  // The program's name comes first, unless the command is a launcher such as `env`: its arguments already start with
+  // the program.
   const argv = isLocalLauncher(command) ? [...args] : [basename(command), ...args];
   if (!argv[0]) throw new Error('Preview command is empty.');
   return {

@@ -18,8 +18,8 @@ const SENSITIVE_FILES_ENCRYPTED_WARNING =
   'Sensitive project files were excluded from the GitHub handoff commit and transferred through the encrypted project channel. Existing Git history was not rewritten.';
 
 /**
- * Returns the folders whose names suggest build output, but which contain tracked files, so that people must be working
- * in them.
+ * Returns the folders that look like build output by their names, but contain tracked files. People probably work in
+ * these folders.
  */
 async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
   const tracked = await list('ls-files', '--cached', '-z');

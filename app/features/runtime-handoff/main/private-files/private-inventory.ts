@@ -144,8 +144,8 @@ async function install(
 }
 
 /**
- * The private files that are being written to the project, so that an interruption can be recognized. Contains for each
- * path the digests of the previous and of the new file, with null for a missing file.
+ * The private files that are being written to the project, so that an interruption can be recognized. Maps each path to
+ * two digests: of the old file and of the new one. A missing file has null.
  */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 
@@ -179,7 +179,7 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
-  // Compares with the last transfer: files that the user has changed since then must not be overwritten.
+  // Throws if the user has changed one of the files since the last transfer, because it must not be overwritten.
   const arrivals = await compare(
     workspace,
     files,

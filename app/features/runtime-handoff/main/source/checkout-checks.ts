@@ -90,7 +90,8 @@ async function assertNoLargeFile(root: string, paths: readonly string[]): Promis
 }
 
 /**
- * Throws if a checkout from GitHub belongs to another repository, or contains something that a handoff can't transfer.
+ * Throws if a GitHub checkout doesn't belong to the expected repository, or contains something that a handoff can't
+ * transfer.
  */
 export async function assertRepository(workspace: HandoffWorkspace): Promise<void> {
   const { root, host, read, git } = workspace;

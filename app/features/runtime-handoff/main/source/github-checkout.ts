@@ -66,7 +66,7 @@ async function updateToRevision(
   });
   await git(['merge', '--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore', sha]);
   await removeFileIfPresent(journal);
-  // If the branch is already ahead of this commit, the merge succeeds without checking it out, so compare HEAD.
+  // The merge also succeeds if the branch is already ahead of this commit, so check that HEAD is now this commit.
   if ((await readHeadCommit(workspace)) !== sha) {
     throwHandoffError('The destination has newer commits. Reconcile them before moving.');
   }

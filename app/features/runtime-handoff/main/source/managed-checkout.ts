@@ -38,7 +38,7 @@ async function assertNoObstacle(
   const isTaken = async (path: string, isFolder = false): Promise<boolean> => {
     if (path === '.' || tracked.has(path)) return false;
     const status = await lstat(join(root, path)).catch(() => null);
-    // A path that doesn't exist still can't be created if one of its parents is a file.
+    // Even if nothing exists at this path, it can't be created if one of its parents is a file.
     return status ? !(isFolder && status.isDirectory()) : isTaken(dirname(path), true);
   };
   for (const path of incoming) {

@@ -19,7 +19,7 @@ interface HandoffGitOptions {
   index?: string;
 }
 
-/** A checkout, and the host by which its code is transferred. */
+/** A checkout, and the git host through which its code is transferred. */
 export interface HandoffWorkspace {
   root: string;
   host: SourceHost;
@@ -61,7 +61,8 @@ function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSe
     { key: 'http.followRedirects', value: 'false' },
     // The empty value disables the user's own credential helpers.
     { key: 'credential.helper', value: '' },
-    // Git runs a helper that begins with `!` in a shell. The function ignores the argument that git appends.
+    // Git runs a credential helper that begins with `!` as a shell command, and appends an argument. Wrapping the
+    // command in a function discards that argument.
     ...(token
       ? [{ key: `credential.${new URL(url).origin}.helper`, value: `!f() { ${script}; }; f` }]
       : []),

@@ -6,7 +6,7 @@ import { PullRequestCommentCard } from './comment-card';
 import { type Commenter, PullRequestCommentComposer } from './comment-composer';
 import { formatTimeAgo } from './format-time-ago';
 
-/** The draft of a comment, which all fields of a pull request share. */
+/** The draft of a comment. All comment fields of the same pull request show the same draft. */
 interface CommentDraft {
   text: string;
   set(text: string): void;

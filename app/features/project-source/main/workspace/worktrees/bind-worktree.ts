@@ -18,8 +18,8 @@ export interface AssignedWorktree {
 }
 
 /**
- * Stores that a conversation uses its new worktree. If that fails, reads the conversation, because only the response
- * may have been lost. Removes the worktree only if the conversation certainly doesn't use it.
+ * Stores that a conversation uses its new worktree. If the request fails, it may still have been carried out, so reads
+ * the conversation to check. Removes the worktree only if the conversation certainly doesn't use it.
  */
 export async function assignWorktreeToConversation(
   creation: WorktreeCreation,

@@ -159,8 +159,8 @@ const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
  */
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
-  // Unset `core.worktree`, or all worktrees would share one submodule folder. `--work-tree=.` makes git work even if
-  // the setting names a missing folder.
+  // If `core.worktree` stayed set, all worktrees would share one submodule folder. Pass `--work-tree=.` because git
+  // fails if the setting names a missing folder.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];

@@ -41,7 +41,8 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // Without a pull request to compare, an item with a different folder may or may not describe this checkout.
+  // An existing item with another path may still describe this checkout. Only a pull request could settle that, and the
+  // item has none.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

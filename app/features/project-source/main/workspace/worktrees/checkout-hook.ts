@@ -17,7 +17,7 @@ export async function runPostCheckoutHook(worktree: string, commit: string | nul
     runGitCommand(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', NO_COMMIT, commit, '1'];
   let result = await git(...hook);
-  // `git hook` requires Git 2.36. Older versions run the hook as part of a checkout.
+  // `git hook` requires Git 2.36. With older versions, run `git checkout` instead, which also runs the hook.
   if (/is not a git command/.test(result.stderr)) result = await git('checkout', '--quiet');
   if (result.code !== 0) {
     console.warn('[worktrees] The post-checkout hook failed:', result.stderr.trim());

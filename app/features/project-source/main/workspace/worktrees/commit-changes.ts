@@ -15,7 +15,7 @@ export interface CommitChange {
 
 /**
  * Arguments that list the files that commits have changed. For a merge, git lists only files that differ from all
- * parents. These can contain uncommitted changes that were added when the merge was finished.
+ * parents. Someone may have edited these files while finishing the merge.
  */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 

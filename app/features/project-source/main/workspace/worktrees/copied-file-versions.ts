@@ -55,7 +55,8 @@ export async function readFileVersionsDuringCopy(
     ).catch(() => null);
   const stateHash = await hashCurrentState();
   if (!stateHash) return null;
-  // Chats that copy the same files at the same time share one reading. The last of them removes it.
+  // Chats that copy the same files at the same time read them only once. The last chat to finish removes the shared
+  // entry.
   const reading = readings.get(stateHash) ?? {
     versions: readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit }).catch(
       () => null,

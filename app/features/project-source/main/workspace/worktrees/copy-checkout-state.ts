@@ -192,7 +192,8 @@ export async function copyCheckoutState(
     await deleteChatRecords(worktree);
     const state = await (isFirstAttempt ? initialState : readCheckoutState(sourceCheckout));
     const copyError = await copyState(sourceCheckout, worktree, state);
-    // An error counts only if the checkout is unchanged. Otherwise git interfered, so try again.
+    // Report the error only if the checkout is unchanged. Otherwise, another git command may have caused it, so try
+    // again.
     if (await isUnchanged(sourceCheckout, state)) {
       if (copyError) throw copyError;
       return state.head;

@@ -424,8 +424,8 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
-  // Stores the base while files are being added. `finally` must wait for this, because the caller deletes the branch if
-  // an error occurs.
+  // Stores the base at the same time as files are added. `finally` waits until it is stored, because the caller deletes
+  // the branch after an error.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);

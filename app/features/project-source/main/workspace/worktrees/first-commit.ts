@@ -21,7 +21,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
 
   const restoreStagedFiles = await saveStagedFilesToRestoreLater(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
-  // A backup stages files in a repository of its own. Here, the project's repository is used for everything.
+  // Unlike a backup, which stages files in a separate repository, this stages them in the project's own repository.
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProjectFiles(staging, null).finally(() =>
     rm(workFolder, { recursive: true, force: true }),

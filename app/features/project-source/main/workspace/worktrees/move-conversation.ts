@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // Reloads the conversation's previous folder from the cloud service. Failures are ignored.
+      // Asks the cloud service which folder the conversation uses now. Failures are ignored.
       await binding.readBack().catch(() => {});
       throw error;
     });

@@ -20,7 +20,7 @@ type PreparedWorkspace = IpcResult<{ git: ConversationGitMetadata | null }>;
 const commonGitFolder = async (folder: string) =>
   canonicalPathKey(resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder)));
 
-/** Returns the checkout that the user has selected before. Throws if it has changed since then. */
+/** Returns the checkout that the user selected earlier. Throws if the checkout has changed since it was selected. */
 async function confirmWorkspace(
   folder: string,
   expected: ConversationGitMetadata,

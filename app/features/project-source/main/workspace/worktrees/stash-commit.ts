@@ -38,7 +38,7 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
-    // This commit belongs to an earlier backup with the same files, so `discard` must keep it.
+    // An earlier backup with the same files has already created this commit, so `discard` must not delete it.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }
