@@ -60,8 +60,8 @@ export interface TurnReport {
   error: TurnError | null;
   metadata: Record<string, unknown>;
   /**
-   * The IDs of all steering messages that the agent has read so far, in case a "turn.steered" message was lost with the
-   * connection. The cloud service would run unreported steering messages again.
+   * The IDs of all steering messages that the agent has read so far. They are repeated here because a "turn.steered"
+   * message may have been lost, and the cloud service would then run those messages again.
    */
   steering_command_ids?: string[];
 }

@@ -196,8 +196,8 @@ async function createElementEngineScript() {
     isUtilityWorld: true,
     customEngines: [],
   };
-  // Wraps the generated code, which sets `module.exports`. Each of its exports is a function that returns the actual
-  // value, such as the class of the engine.
+  // Wraps the generated code so that it can run in a page. The code sets `module.exports` to functions; calling one
+  // returns the value itself, such as the engine's class.
   return `if (typeof globalThis.__vostrelEngine?.parseSelector !== 'function') {
   globalThis.__vostrelEngine = (() => {
     const module = {};

@@ -258,7 +258,8 @@ it('other members of a chat never see values of secret files, however the agent 
     expect(shown, ways[place]).toContain('http://localhost:3000');
     expect(shown, ways[place]).not.toMatch(/ghp_|line-of-key|rect-horse|brand-new-secret/);
   }
-  // Only the agent's tool calls are redacted, not its answer. So the answer contains a secret that the agent has read.
+  // The agent's answer isn't redacted, only its tool calls are. A secret that the agent has read therefore still
+  // appears in the answer.
   expect(JSON.stringify(answer)).toContain('ghp_0123456789');
 });
 
@@ -279,7 +280,7 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // The collaborator's window offers only this model. The test checks that the host's model answers nevertheless.
+  // The collaborator's window offers only this model. The test checks that the host's model still answers the prompt.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',

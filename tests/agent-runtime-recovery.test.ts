@@ -242,7 +242,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
     let step = 0;
     await start(({ body }) => {
-      // Returns a summary, because the agent runtime asks for one when its request offers no tools.
+      // A request without tools is the agent runtime asking for a summary, so return one.
       if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
       const read = names.slice(step * 4, ++step * 4);
       return read.length > 0
@@ -265,8 +265,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // With OpenRouter, no request should be too long, because it reports the size of the context window. With other
-    // providers, one is refused before the runtime knows the size.
+    // OpenRouter reports the size of the context window, so no request should be too long. Other providers don't, so
+    // the runtime learns the size only when a request is refused.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });

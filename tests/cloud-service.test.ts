@@ -89,8 +89,8 @@ describe('the cloud service', () => {
     expect(next).toMatchObject({ address, already_running: false });
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
-    // Checks that a start in production mode keeps the running service: it is in development mode, which has more
-    // features.
+    // Checks that starting in production mode reuses the running service, although that one is in development mode.
+    // Development mode includes everything that production mode offers.
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 

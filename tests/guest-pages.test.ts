@@ -338,8 +338,8 @@ describe('a web page embedded in the window', () => {
 
   it('stays open if the user cancels the dialog that asks whether to leave the page', async () => {
     await program.runCommand({ script: `guests[0].onLeave(() => 'ask-user')` });
-    // Clicks until the page has received a click. Clicks are lost before the page is drawn, and the page can open a
-    // `beforeunload` dialog only after a click.
+    // The page can open a `beforeunload` dialog only after it has received a click. Clicks made before the page is
+    // drawn are lost, so repeats the click until one arrives.
     await eventually(async () => {
       await page.mouse.click(30, 60);
       expect(await ask(program, 'navigator.userActivation.hasBeenActive')).toBe(true);
@@ -584,8 +584,8 @@ describe('a web page embedded in the window', () => {
           document.querySelector('iframe').onload = () => loaded();
         })\`);`,
       });
-      // Clicks in the frame, at a height that is measured from the frame's upper edge. The surrounding page has a
-      // margin of eight pixels.
+      // Clicks in the frame. `y` is measured from the frame's upper edge, so the frame's position in the page,
+      // including the 8 px margin, is added.
       const press = (y: number) => page.mouse.click(140, 128 + y);
       // Repeats the click, because the browser may not pass clicks on to a new frame immediately.
       await eventually(async () => {

@@ -5,8 +5,8 @@ import type { Page } from 'playwright-core';
  * until the returned function is called.
  */
 export async function holdDrawing(page: Page): Promise<() => Promise<void>> {
-  // Delays the messages that React sends to itself to schedule rendering, so that the page doesn't change in the
-  // meantime.
+  // Delays the messages with which React schedules rendering, so that the page doesn't re-render until the test allows
+  // it.
   await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];

@@ -45,8 +45,8 @@ export async function makeProject(root: string): Promise<void> {
 
 /** Runs git directly, without the application's own code. */
 export async function runPlainGit(folder: string, ...args: string[]): Promise<void> {
-  // Starts git in a separate session, as the application does, because some systems distribute processor time among
-  // sessions.
+  // Starts git in its own session, as the application does. Some systems share processor time between sessions, so this
+  // affects how fast git runs.
   const child = spawn('git', args, {
     cwd: folder,
     stdio: ['ignore', 'pipe', 'ignore'],

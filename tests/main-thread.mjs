@@ -35,8 +35,8 @@ export async function longestTask(page, act) {
 }
 
 /**
- * Makes the page render frames continuously. Otherwise, all work between two changes of the page would be counted as
- * the work of one frame.
+ * Makes the page render frames continuously. Otherwise, a single measured frame could include all the work since the
+ * last visible change.
  */
 function drawSteadily() {
   requestAnimationFrame(function draw() {
@@ -54,7 +54,8 @@ export async function longestFrame(page, act) {
   const sums = frames.map(() => ({ block: 0, work: 0 }));
   let frame = -1;
   for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
-    // Chromium reports the beginning of a frame during the frame's first task, so that task belongs to the new frame.
+    // Chromium reports a new frame only after that frame's first task has begun. A task during which a frame is
+    // reported therefore belongs to the new frame.
     while (frame + 1 < frames.length && frames[frame + 1] < ts + dur) frame++;
     const sum = sums[frame];
     if (!sum) continue;

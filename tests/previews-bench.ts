@@ -1,5 +1,5 @@
-// Measures how much later a development server is ready if the application starts it, compared with starting it
-// directly. Also measures how long a server that prints 20 MB blocks the main process.
+// Measures the delay that the application adds to the start of a development server. Also measures how long a server
+// that prints 20 MB blocks the main process.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';

@@ -79,7 +79,7 @@ it('a prompt that fails twice waits for the user, and "Retry" sends it once', as
 it('retrying a prompt whose response was lost does not send it twice', async () => {
   await fault({ kind: 'drop-after', ...COMMANDS });
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
-  // Makes the cloud service respond later than the window waits.
+  // Delays the cloud service's response until after the window's timeout.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');

@@ -1,6 +1,6 @@
 /**
- * `npm run bench:publish`: compares the duration of a deployment with that of the same steps without the cloud service,
- * and the duration of a request through the cloud service with that of a direct request to the app.
+ * `npm run bench:publish`: measures how much time the cloud service adds to a deployment, and to a request to the
+ * deployed app.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';

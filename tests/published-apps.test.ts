@@ -26,8 +26,8 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
     );
     const url = String(cloud_run_uri);
     const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
-    // Finds the port of the app itself. The app must refuse direct requests from other users of this computer, who
-    // could otherwise read private files that the cloud service doesn't deliver.
+    // Finds the app's own port, to test direct requests that bypass the cloud service. The app must refuse them if they
+    // come from other users of this computer, who could otherwise read private files.
     const [port] = await getPortsOfProcessTree(app);
     if (canRunAsOtherUser)
       expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');

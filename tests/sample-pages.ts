@@ -21,8 +21,8 @@ const renderer = join(import.meta.dirname, '../app/renderer');
 
 async function buildPage(name: string, outDir: string): Promise<PreviewServer> {
   const configFile = join(renderer, name, 'page/vite.config.ts');
-  // Builds in a separate process, because the environment of a test run would result in the slow development version.
-  // Each build has its own folder, so several can run at the same time.
+  // Builds in a separate process, because a build that inherits the test run's environment produces the slow
+  // development version. Each build has its own folder, so several can run at once.
   await promisify(execFile)(
     process.execPath,
     [vite, 'build', '--config', configFile, '--outDir', outDir, '--bypass-lock'],

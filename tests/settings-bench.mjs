@@ -38,7 +38,8 @@ function watchSettings() {
         requestAnimationFrame(look);
         return;
       }
-      // Sends a message to the page itself. It arrives after this frame has been painted.
+      // The page posts a message to itself on this channel. The message arrives after the current frame has been
+      // painted.
       const afterPaint = new MessageChannel();
       afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
       afterPaint.port2.postMessage(null);

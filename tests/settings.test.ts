@@ -44,8 +44,8 @@ async function openKeys() {
 
 async function expectAnswer(prompt: string, answer: string) {
   await sendPrompt(page, prompt);
-  // Selects the rows of the transcript, so that only the answer to this prompt is searched. Earlier answers may contain
-  // the same text.
+  // The selector for one row of the transcript. The test searches only the row with the answer to this prompt, because
+  // earlier answers may contain the same text.
   const row = '.chat-message-list__row';
   const turn = page.locator(`${row}:has-text("${prompt}") + ${row} .answer-stream`);
   await turn.getByText(answer).waitFor(WAIT);

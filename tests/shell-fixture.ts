@@ -65,7 +65,7 @@ export class ShellProgram {
     const data = userDataFolder ?? (await mkdtemp(join(tmpdir(), 'shell-program-')));
     const pages = source(`tests/${interfaceFolder}/interface`);
     const child = fork(join(folder, 'main.js'), [pages, data], {
-      // Without a display, the same browser runs with an invisible window.
+      // Clears the display variables, so that the browser runs without a visible window.
       env: { ...process.env, HOME: data, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       serialization: 'advanced',

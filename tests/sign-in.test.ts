@@ -59,8 +59,7 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // Ignores the files with GitHub credentials, which stay after the user has signed out, because the next sign-in uses
-  // them.
+  // Doesn't count the files with GitHub credentials: they are kept after signing out, for the next sign-in.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }

@@ -44,7 +44,7 @@ export class SimulatedAccounts {
   credits = 10;
   googleAccount = 'g-1';
   readonly files = new Map<string, DriveFile>();
-  /** Whether Google doesn't respond when access is revoked. */
+  /** If true, the simulated Google never responds to requests that revoke access. */
   ignoresRevocations = false;
   /** How many seconds ChatGPT's access tokens are valid. */
   tokenLifetime = 3600;

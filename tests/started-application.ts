@@ -86,7 +86,9 @@ export class StartedApplication {
     return this.child.exitCode;
   }
 
-  /** Returns the command lines of all processes that belong to this home folder, except for the cloud service. */
+  /**
+   * Returns the command lines of all processes that were started with this home folder, except for the cloud service.
+   */
   async processes(): Promise<string[]> {
     return (await this.everyProcess())
       .map(({ command }) => command)

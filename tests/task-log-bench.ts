@@ -1,7 +1,6 @@
 /**
- * Part of `npm run bench:chat`. Prints task-log-longest-block: the longest time that the window's main thread was
- * blocked while a background task prints 20 MB into its open log. The first figure is the elapsed time, and the second
- * one is the thread's CPU time.
+ * Part of `npm run bench:chat`. Measures the longest block of the window's main thread while a background task prints
+ * 20 MB into its open log. Prints task-log-longest-block with two figures: elapsed time and the thread's CPU time.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

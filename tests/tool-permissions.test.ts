@@ -16,7 +16,7 @@ const BANK = `<!doctype html><title>Bank</title>
 
 let closeDisplay: () => void;
 let site: Site;
-/** An address of the same site that the application doesn't recognize as local: its IPv4-mapped IPv6 address. */
+/** The test site's IPv4-mapped IPv6 address, which the application doesn't recognize as local. */
 let elsewhere: string;
 /** An address where no server listens. */
 let silent: string;

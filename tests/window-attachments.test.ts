@@ -124,7 +124,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   const choose = async (name: string) => {
     await writeFile(join(folder, name), 'Hello');
     await window.page.locator('body > input').setInputFiles(join(folder, name));
-    // Reads the size, because the browser doesn't access the file before that.
+    // Reads `size` to make the browser access the file now. Until then, it only holds a reference.
     await run("globalThis.file = document.querySelector('body > input').files[0]; file.size");
   };
   await choose('notes.txt');

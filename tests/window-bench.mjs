@@ -93,7 +93,8 @@ async function switchTo(project) {
             requestAnimationFrame(look);
             return;
           }
-          // Sends a message to the page itself. It arrives after this frame has been painted.
+          // The page posts a message to itself on this channel. The message arrives after the current frame has been
+          // painted.
           const { port1, port2 } = new MessageChannel();
           port1.onmessage = () => {
             performance.mark('project-painted');

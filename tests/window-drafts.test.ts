@@ -51,7 +51,7 @@ it.each([
   'text that is typed after opening %s goes into that chat, even if it is still being rendered',
   async (name, draft, kept) => {
     const { page } = window;
-    // Uses new chats, because the page may move the caret while `fill` replaces an existing draft.
+    // Uses new chats, which have no draft: while `fill` replaces a draft, the page may move the caret.
     const other = await window.createProjectChat(DESK);
     const former = await window.createProjectChat(DESK);
     if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });

@@ -94,7 +94,8 @@ export class WorkingApplication {
     }, WAIT);
 
   async restart(): Promise<void> {
-    // Ends the running application first. Otherwise, the new one would only pass its command line to it, and exit.
+    // Stops the running application first. Otherwise, the new instance would hand its command line to the running one
+    // and exit.
     await this.application.stop();
     await this.application.resume();
     this.page = await this.application.page();

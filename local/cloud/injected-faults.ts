@@ -24,8 +24,8 @@ const faultSchema = z.discriminatedUnion('kind', [
   /** Processes the request, but drops the connection instead of sending the response. */
   z.object({ kind: z.literal('drop-after'), ...requestFault }),
   /**
-   * Forwards the request to another server, with its original headers. The request isn't forwarded again if it comes
-   * back from there.
+   * Forwards the request to another server, with its original headers. If that server sends the request back to this
+   * one, it isn't forwarded again.
    */
   z.object({ kind: z.literal('forward'), to: z.url(), ...requestFault }),
   /** Drops the next messages of a type on a channel. */

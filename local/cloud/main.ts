@@ -124,7 +124,10 @@ async function requestReplacement(
   }
 }
 
-/** Returns under which condition this service may replace the running one. Null means never. */
+/**
+ * Returns the condition that must be met before this service may replace the running one, or null if it may never do
+ * so.
+ */
 function getReplacementCondition(
   running: RunningService,
   own: { runMode: RunMode; build: string; githubAppId: string | undefined },

@@ -20,7 +20,7 @@ async function findListeners(port: number): Promise<PreviewListener[]> {
   return listeners.filter(({ address }) => !address.includes(':') || /^[0:]+$/.test(address));
 }
 
-/** Returns whether only the given process, or others that it has started, listen on the port. */
+/** Returns whether every process that listens on the port is the given one or was started by it. */
 async function ownsPort(pid: number, port: number): Promise<boolean> {
   const listeners = await findListeners(port).catch(() => []);
   return listeners.length > 0 && system.ownsListeners(pid, listeners);
@@ -47,8 +47,8 @@ async function waitForPeerOwner(
     await wait(pauseMs);
     pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
-    // The system lists neither connections to containers nor closed ones, so returns `away` only if the connection is
-    // still open after the pause.
+    // `away` means that the system doesn't list the other end of the connection. This is also the case for a closed
+    // connection, so returns `away` only if the connection is still open after the pause.
     if (owner === 'away') return owner;
 
     // Bun doesn't accept a connection until it has received data, so checks whether the expected process owns the port
@@ -87,8 +87,8 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
-  // `away` means that the port's owner is outside this system's view, such as in a container. Only root can set this
-  // up, and root is trusted.
+  // `away` means that the port's owner can't be seen from here, for example because it runs in a container. Only root
+  // can forward a port in this way, and root is trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);

@@ -65,8 +65,8 @@ export function startCrashWatchdog(
 }
 
 /**
- * Returns whether an application is trying to connect to the service, which has failed to start. Listens on the
- * service's port for a few seconds, and waits for a request to `/lease`.
+ * Called after the service has failed to start. Returns whether an application is trying to connect to it: listens on
+ * the service's port for a few seconds, and waits for a request to `/lease`.
  */
 export async function waitForApplicationConnectionAttempt(
   listeningSocketDescriptors: number[],

@@ -23,8 +23,8 @@ export interface CloudContext {
   /** Returns the caller to whom an access token belongs, or null if the token is invalid or has expired. */
   verifyAccessToken(token: string): Promise<Caller | null>;
   /**
-   * Returns whether the caller's session still exists. Needed only for tokens that can outlive their session, because
-   * `verifyAccessToken` already checks this for access tokens.
+   * Returns whether the caller's session still exists. Access tokens don't need this check, because `verifyAccessToken`
+   * includes it. Other tokens can outlive their session.
    */
   isSignedIn(caller: Caller): boolean;
   /** Returns this installation's key for one purpose: 32 bytes, which are the same after every start. */

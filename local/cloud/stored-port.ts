@@ -66,8 +66,8 @@ interface StoredPortOptions {
   name?: string;
   preferredPort?: number;
   /**
-   * Whether clients use “localhost” or a name that ends with “.localhost” to reach the server. Browsers then try the
-   * address ::1 first, so another program with the same port there would receive the requests.
+   * Whether to listen on both IPv4 and IPv6. Necessary if clients use “localhost” or a name that ends with
+   * “.localhost”: browsers try ::1 first, and could reach another program with the same port there.
    */
   listensOnIpv4AndIpv6?: boolean;
   /** The file descriptors of sockets that already listen. */

@@ -39,7 +39,8 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // Changes the log files between listing and reading them: the collector calls `now` at exactly this moment.
+      // The collector calls `now` after listing the log files and before reading them, so the test changes the files
+      // here.
       onListed();
       return Date.now() + 60_000;
     },

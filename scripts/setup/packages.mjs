@@ -40,8 +40,8 @@ export function arePackagesInstalled(root) {
 export function installPackages(root) {
   const marker = join(root, 'node_modules', '.vostrel-under-way');
   const wasCompleted = existsSync(listOfInstalled(root)) && !existsSync(marker);
-  // Marks the installation as incomplete until npm has finished. `npm ci` needs no marker, because an interrupted run
-  // leaves no list of installed packages.
+  // Marks the installation as incomplete until npm has finished. `npm ci` needs no marker: if it is interrupted, the
+  // list of installed packages is missing, which shows the same.
   if (wasCompleted) writeFileSync(marker, '');
   const command = wasCompleted ? ['install', '--no-save'] : ['ci'];
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];

@@ -82,8 +82,8 @@ async function waitForAddress(service, state, signal) {
     });
   for (;;) {
     await Promise.race([ended, delay(30, undefined, { signal })]);
-    // The log must be read before `hasEnded` is checked, because a process that finds another running service only logs
-    // that service's address, and then ends.
+    // Read the log before checking `hasEnded`. If another service is already running, the process logs that service's
+    // address and ends at once.
     const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
     if (line) return JSON.parse(line);
     if (hasEnded) return null;

@@ -37,7 +37,7 @@ export function removeNpmEnvironment(env) {
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
     if (isAddedByNpm) delete env[name];
   }
-  // Removes all of npm's folders from the beginning of PATH. There are several if one npm script has started another.
-  // PATH stays unchanged if it begins with another folder, as in a terminal that a script has opened.
+  // Removes the folders that npm adds to the beginning of PATH; nested npm scripts add several. If PATH begins with any
+  // other folder, leaves it unchanged.
   env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }

@@ -67,8 +67,8 @@ const ON_THE_WAY: RuntimeHandoffPhase[] = ['allocating', 'provisioning', 'syncin
 const newId = () => `move-${randomBytes(8).toString('hex')}`;
 
 /**
- * Simulates the cloud sandboxes, which the local cloud service doesn't have. It handles the requests for handoffs, and
- * changes the chats in responses so that they appear to be in the cloud.
+ * Stands in for the cloud sandboxes that the local cloud service lacks. Handles handoff requests, and rewrites
+ * responses so that chats look as if they run in the cloud.
  */
 export class CloudSandbox {
   /** The requests in their original order, such as "POST prepare". */
@@ -134,7 +134,7 @@ export class CloudSandbox {
     }
   }
 
-  /** Creates a chat that was started in the cloud, and saves it on its own branch. */
+  /** Simulates starting a chat in the cloud: creates the chat, and saves its files on its own branch. */
   async begin(conversationId: string, host: SourceHost, files: Record<string, string>) {
     const sandbox = this.of(conversationId);
     sandbox.host = host;
@@ -248,7 +248,7 @@ export class CloudSandbox {
     });
   }
 
-  /** Adds the state of the simulated sandboxes to the chats in a response of the cloud service. */
+  /** Completes a response of the cloud service: adds to each chat the state of its simulated sandbox. */
   private place(value: unknown): unknown {
     if (Array.isArray(value)) return value.map((entry) => this.place(entry));
     if (typeof value !== 'object' || value === null) return value;

@@ -65,7 +65,7 @@ export class GitHub {
   readonly repositories = new Map<string, Repository>();
   readonly pullRequests: PullRequest[] = [];
   readonly checks: Check[] = [];
-  /** The rules for merging that all repositories have. */
+  /** The merge policy that is returned for every repository. */
   readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
   /** The lower-case names of repositories that the GitHub App can't access. */
   readonly withheld = new Set<string>();

@@ -10,7 +10,8 @@ import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
-  // Doesn't send events after the test has disconnected, because closing the guest pages still causes some.
+  // Sends no events after the test has disconnected. Closing the guest pages still triggers events, but nobody is
+  // listening.
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 

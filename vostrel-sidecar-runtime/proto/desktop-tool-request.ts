@@ -30,6 +30,6 @@ export function isSidecarDesktopToolRequest(event: unknown): event is SidecarDes
  * Throws an error if the arguments have the wrong format.
  */
 export function createToolRequest(event: SidecarDesktopToolRequest): ToolRequest {
-  // Sets the ID last. Otherwise, a tool with the name "toolCallId" could replace it.
+  // Sets `toolCallId` last, so that a tool named "toolCallId" can't overwrite it.
   return ToolRequest.fromJSON({ [event.toolName]: event.args, toolCallId: event.toolCallId });
 }

@@ -52,7 +52,10 @@ export const promptPrStatus = createConverter<PromptRuntimePullRequestStatus>(
   PromptRuntimePullRequestStatus.PROMPT_RUNTIME_PULL_REQUEST_STATUS_UNSPECIFIED,
 );
 
-/** Converts the result kind of a pull request to the value in the prompt's protocol. Unknown kinds become NONE. */
+/**
+ * Converts the result of the search for a pull request, such as “found” or “multiple”, to the value in the prompt's
+ * protocol. Unknown values become NONE.
+ */
 export const promptPrResultKind = createConverter<PromptRuntimePullRequestResultKind>(
   PromptRuntimePullRequestResultKind,
   'PROMPT_RUNTIME_PULL_REQUEST_RESULT_KIND_',

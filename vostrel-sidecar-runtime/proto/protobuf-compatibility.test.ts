@@ -69,7 +69,7 @@ function sampleValue(field: protobuf.Field): Sample {
   }
 }
 
-/** Creates a message in which every field is set. Of the fields that belong to a oneof, only `member` is set. */
+/** Creates a message with every field set. A oneof allows only one field, so only `member` is set there. */
 function sampleMessage(type: protobuf.Type, member?: string): Sample {
   const theirs: Record<string, unknown> = {};
   const json: Record<string, unknown> = {};

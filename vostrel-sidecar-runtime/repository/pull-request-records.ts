@@ -170,7 +170,8 @@ export function normalizeRestComment(raw: unknown, serviceBacked = false): Norma
       ...textMember('url', comment.html_url),
     };
   }
-  // Users of Vostrel Git have generated logins. Comments with another login come from the service itself.
+  // Users of Vostrel Git have generated logins, so their full name is shown instead. Any other login belongs to the
+  // service itself, which has no user name.
   const userName = MANAGED_LOGIN.test(String(login)) ? getTextOrNull(full_name) : null;
   return {
     ...common,

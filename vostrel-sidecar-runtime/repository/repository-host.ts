@@ -74,7 +74,7 @@ const OPERATION_TIMEOUT_MS = 60_000;
 interface OpenSession {
   owner: string;
   session: RepositorySession;
-  /** The latest request for this session. The cloud service receives its data when a new credential is needed. */
+  /** The session's latest request. Its data is sent to the cloud service whenever a new credential is needed. */
   latest: { payload: RepositoryPayload; request: RepositoryRequest };
 }
 

@@ -45,7 +45,7 @@ interface RepositorySessionOptions {
   root: string;
   boundPath: () => Promise<string | null>;
   ask: RequestFromCloud;
-  /** The repository that the session must have, or null if it isn't known yet. */
+  /** The only repository that the session may access, or null if it isn't known yet. */
   expected: RepositoryContext | null;
   runGit: RunGit;
   gitPath: string;

@@ -9,7 +9,9 @@ export const unavailable = (message: string) =>
 
 const incomplete = () => unavailable('The provider response is incomplete.');
 
-/** Returns the value if it is an object. Otherwise, throws an error, like the functions below for other types. */
+/**
+ * Returns the value if it is an object, and throws an error otherwise. The functions below do the same for other types.
+ */
 export function record(value: unknown): ProviderRecord {
   if (!isRecord(value)) throw incomplete();
   return value;

@@ -17,7 +17,8 @@ export async function updatePullRequestAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
   { read, write }: PullRequestAccess,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
-  // Throws an error before the change if the pull request can't be read, because the change couldn't be confirmed.
+  // Reads the pull request before changing it. If this fails, nothing is changed, because the result couldn't be
+  // checked either.
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
   const pullRequest = await writeAndConfirm({

@@ -87,8 +87,8 @@ export async function verifyCheckoutFolderAndRemote(
     readRemoteUrls(ask, remote, '--push'),
   ]);
   const [firstUrl] = fetchUrls;
-  // On GitHub, writes the URL with the same capital letters as the checkout's remote: GitHub ignores case, but git's
-  // settings for URLs don't.
+  // For GitHub, uses the same upper and lower case in the URL as the checkout's remote. Otherwise, git wouldn't apply
+  // the credential settings for that URL, because it compares them case-sensitively.
   const canonicalUrl =
     firstUrl && isOnGitHub(context) ? getUrlAsSpelled(context, firstUrl) : context.canonical_url;
   const isExpectedUrl = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();

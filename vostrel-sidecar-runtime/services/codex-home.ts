@@ -17,8 +17,8 @@ export function resolveCodexHome(
   const copiesSignIn = env.VOSTREL_CODEX_AUTH_MIGRATE !== '0';
   const chosenFolder = env.CODEX_HOME?.trim();
   const defaultFolder = join(app.userDataPath, 'codex-home');
-  // Ignores `CODEX_HOME`, which names the user's own folder, if agents use a separate folder with a copy of the user's
-  // credentials.
+  // If agents use a separate folder with a copy of the user's credentials, ignores `CODEX_HOME`, because it names the
+  // user's own folder.
   const folder = chosenFolder && !copiesSignIn ? resolve(chosenFolder) : defaultFolder;
   try {
     mkdirSync(folder, { recursive: true });

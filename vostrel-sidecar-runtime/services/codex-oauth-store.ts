@@ -77,8 +77,8 @@ const statusOf = (path: string) =>
   });
 
 /**
- * Stores this computer's ChatGPT credentials. A separate file, the fence, names the valid credentials, and is updated
- * only once new ones are complete.
+ * Stores this computer's ChatGPT credentials. A separate "fence" file says which stored credentials are valid. It is
+ * updated only after new credentials have been written completely.
  */
 export class CodexOAuthStore {
   private readonly folder: string;

@@ -94,7 +94,9 @@ export class SidecarCommandError extends Error {
 export interface CallErrorOptions {
   /** The message for a timeout. It is used only if `SAFE_SIDECAR_ERROR_MESSAGES` contains none for the error code. */
   timeoutMessage?: string;
-  /** Whether the call submits a prompt. The runtime may have accepted the prompt even if no response arrived. */
+  /**
+   * Whether the call submits a prompt. If such a call gets no response, the runtime may still have accepted the prompt.
+   */
   submission?: boolean;
 }
 

@@ -118,8 +118,8 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // Keeps the socket file under a second name, because the server deletes it when it closes. This simulates a file that
-  // a killed server has left behind.
+  // Simulates a socket file left behind by a killed server. A closing server deletes its socket file, so a second hard
+  // link keeps it.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

@@ -84,8 +84,8 @@ async function sendUnlessPrivate(
 }
 
 /**
- * Forwards a request to the app, and sends the response back if it passes the check. Rejects only if the app hasn't
- * responded.
+ * Forwards a request to the app, and sends the response back if it passes the check. The returned promise is rejected
+ * only if the app hasn't responded.
  */
 export function forwardRequest(
   app: AppServer,

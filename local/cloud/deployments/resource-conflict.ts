@@ -17,8 +17,8 @@ export class ResourceConflict {
   };
 
   /**
-   * Returns whether the new version may have failed because a program that listens on these ports uses its port or
-   * database.
+   * Returns whether the new version may have failed because its port or database is in use by a program that listens on
+   * these ports.
    */
   mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabaseLocked) return true;

@@ -12,7 +12,7 @@ export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** The number of bytes at the beginning of a response that are compared with private files. */
 const COMPARED = 64 * 1024;
-/** Matches database journals, which a check for existing files could miss, and caches, which may hold server code. */
+/** Files that are never public: database journals, which may appear at any time, and caches with server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
 /** Leaves out characters that may change when a server reads a file as text: “\r”, and all that aren't ASCII. */
@@ -27,7 +27,7 @@ function decode(url: string): string {
 
 /** Returns the first bytes of private files that the address may name. Responses that start with them are refused. */
 async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
-  // Refuses every response, because each one starts with an empty string.
+  // A response is refused if it starts with one of the returned texts. An empty text matches every response.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
@@ -39,14 +39,14 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
-    // Servers may compile source files, so their content can't be recognized. An empty string matches any content.
+    // Servers may compile source files, so responses can't be compared with them. An empty text matches every response.
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
     const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // If the file has just changed, the response may contain the older version, so compares only two characters.
+    // The response may contain the version before a recent change, which probably began with the same two characters.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
@@ -54,7 +54,7 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
 
 /** Returns a function that checks whether a response contains a private file, or null if no check is needed. */
 export async function createCheckForPrivateFileInResponse(url: string, rules: VisitorAccessRules) {
-  // Subtracts 20 ms, because file systems may record the time of a change up to 10 ms too early.
+  // File systems may record a change up to 10 ms too early, so 20 ms are subtracted to be safe.
   const requestedAt = Date.now() - 20;
   const address = decode(url);
   const { files, names } = await rules.serverParts;

@@ -108,8 +108,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     unchangedCommittedFiles,
   );
 
-  // Derives the database's name from each journal's name, so that a database is moved together with its journal even if
-  // only the journal has changed.
+  // A database and its journal must be moved together. Derive the database's name from the journal's, because the list
+  // may contain only the journal.
   const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
   // If the app wrote to a top-level folder, treats the other uncommitted files in that folder as app data as well.
   const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
@@ -119,8 +119,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // Moves the changed files last. If the move is interrupted, the next attempt needs them to find the related files
-  // again.
+  // The changed files come last, because the related files are found through them. If the move is interrupted, the next
+  // attempt can then still find the remaining related files.
   return [...relatedFiles, ...writtenFiles];
 }
 

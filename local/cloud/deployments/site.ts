@@ -133,7 +133,8 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getBuiltProjectFiles(options.folder);
-  // If this version was live before, its top folder may be served again, even if `findAppToPublish` finds no app.
+  // If this version was live before, its top folder may be served again, even if `findAppToPublish` no longer finds an
+  // app.
   const pagesOfLiveVersion =
     options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.

@@ -90,7 +90,10 @@ export function createFolderManagerForPublishedApps({
     savedBy: async (run: Deployment): Promise<string[]> =>
       getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
 
-    /** Returns the folders with files that former versions of a project have stored, by the ID of the version. */
+    /**
+     * Returns the folders that contain the files saved by earlier versions of a project's app. The keys are the IDs of
+     * the versions.
+     */
     async savedBefore(projectId: string): Promise<Map<string, string>> {
       const places = await readdir(join(savedFilesFolder, projectId)).catch(() => []);
       return new Map(places.map((name) => [idIn(name), join(savedFilesFolder, projectId, name)]));

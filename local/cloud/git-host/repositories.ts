@@ -85,7 +85,7 @@ export function createRepositoryStore(repositoriesFolder: string) {
       await writeFileAtomically(join(hooks, 'update'), UPDATE_HOOK, 0o700);
     },
 
-    /** Creates a project's repository, or completes it if that was interrupted. */
+    /** Creates a project's repository. If an earlier attempt was interrupted, completes it. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeStaleLocksInGitFolder(path);

@@ -23,11 +23,11 @@ interface ConnectionRow {
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /**
- * How long the service avoids renewing a token after a client has received it, because a renewal would invalidate the
- * client's token.
+ * After a client has received a token, the service avoids renewing it for this time, because that would invalidate the
+ * client's copy.
  */
 const IN_USE_MS = 2 * 60_000;
-/** The minimum validity of a token that is reported to clients. They refuse tokens that expire within a minute. */
+/** Clients refuse tokens that expire within a minute, so they are never told a shorter validity than this. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 
@@ -56,7 +56,7 @@ export function createGitHubConnectionManager(
   );
   const remove = run('DELETE FROM github_connections WHERE account_id = ?');
   const renewals = new SharedFlights<void>();
-  /** The time at which a client last received each account's token. */
+  /** When each account's token was last sent to a client. */
   const lastGivenOutAt = new Map<string, number>();
 
   const seal = (accountId: string, tokens: GitHubTokens) =>

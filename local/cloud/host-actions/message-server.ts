@@ -29,7 +29,9 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 /** How long a desktop may take to respond. The longest operations run for three minutes. */
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
-/** This interval must be longer than that of the desktops, so that they notice a hanging server first. */
+/**
+ * Desktops send pings more often than this, so that they notice a hanging server before the server disconnects them.
+ */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 
 const NO_LIMITS = {

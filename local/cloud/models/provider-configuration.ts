@@ -49,8 +49,8 @@ export function isModelAccessible(model: CatalogModel, credentials: DesktopCrede
 /** Returns a model as clients receive it, and whether the user's credentials give access to it. */
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
-  // Without an API key, it's unknown which models the key would include, so `includesModel` returns true. The model
-  // then counts as available, and the application explains that the key is missing.
+  // If there is no API key, `includesModel` returns true, because it isn't known yet which models the key will include.
+  // The model is then listed as available, and the application explains that the key is missing.
   const available = isModelAccessible(model, credentials) || includesModel(ids, model);
   return {
     model_selection: { provider: model.provider, model_id: model.id },

@@ -23,7 +23,8 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
   const { role, checkout } = view;
   const repository = repositoryName(project);
   const missingHere = view.deviceKnown && checkout === null;
-  // The owner has chosen GitHub, but hasn't created the repository yet. The window offers to do this first.
+  // The owner has chosen GitHub, but hasn't created the repository yet. The window offers to create it before anything
+  // else.
   const awaitsRepository = project.source_provider === 'github' && !repository;
   return {
     id: project.id,

@@ -50,8 +50,8 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // If the response contains missed messages, returns the offset that the client sent, because the client adds
-        // one to it for each recovered message.
+        // The client adds one to this offset for each recovered message. So if the response contains missed messages,
+        // returns the offset that the client sent.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

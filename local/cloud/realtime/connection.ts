@@ -135,8 +135,8 @@ export function serveRealtimeConnection(
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // Ends the client's subscriptions only after all pending requests have been handled, because these may still add
-    // some.
+    // Wait for all pending requests before ending the client's subscriptions, because a request may still add a
+    // subscription.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

@@ -75,7 +75,8 @@ export function createMessageIndexSearch(database: Database.Database) {
   }
 
   /**
-   * Returns all sequences that match these three characters. A space also matches a line break or Markdown characters.
+   * Returns every three-character sequence that counts as equal to this one in a search. For example, a space also
+   * stands for a line break or a Markdown character.
    */
   function listTrigramVariants([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);

@@ -20,7 +20,7 @@ interface Found {
 
 function findIn(message: Message, pattern: RegExp): Found | null {
   const { conversation_id: conversationId, prompt, answer } = message;
-  // Results of subagents are stored as prompts, but the chat doesn't show them.
+  // Skips the results of subagents. They are stored as prompts, but the chat doesn't show them.
   if (message.actor_origin === null && containsMatch(prompt, pattern)) {
     return { conversationId, messageId: message.user_message_id, text: prompt };
   }

@@ -1,5 +1,5 @@
-// The index stores sequences of three characters. Adds two line breaks to each text, so that searches for its last one
-// or two characters also find it.
+// The index stores only sequences of three characters. Two line breaks are added to each text, so that its last one or
+// two characters also begin such a sequence and can be found.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 

@@ -72,7 +72,7 @@ function runStep(database: Database.Database, step: string, number: number): voi
     database.pragma(`user_version = ${number}`);
     database.exec('COMMIT');
   } catch (error) {
-    // If the disk is full, SQLite has already ended the transaction.
+    // Only roll back if a transaction is still open. SQLite ends it by itself if the disk is full.
     if (database.inTransaction) database.exec('ROLLBACK');
     throw error;
   }

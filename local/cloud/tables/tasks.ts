@@ -1,6 +1,6 @@
 /**
- * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the pull request's state, such
- * as “merged”, that last changed the task's status.
+ * The tasks of projects, and the pull requests that are linked to them. When a pull request changes a task's status,
+ * `moved_for` stores the state that caused this, such as “merged”.
  */
 export const TASKS = `
   CREATE TABLE tasks (

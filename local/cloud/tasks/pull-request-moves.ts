@@ -10,8 +10,8 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
 
 /**
  * Returns the column to which a task moves because of its pull request's state, or null if the task stays where it is.
- * Each state moves the task only once, and nothing moves it after a merge. So if a user then moves the task by hand, it
- * stays there.
+ * Each state moves a task only once, so that a user can move it back by hand. After a merge, the task is never moved
+ * automatically again.
  */
 export function getTaskStatusForPullRequest(
   pullRequestState: PullRequestState,

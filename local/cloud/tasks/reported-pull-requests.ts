@@ -65,8 +65,8 @@ export function createTaskUpdaterForPullRequests(
   }
 
   function reconcileAll(projectId: string, reported: Observation[]): Reconciled[] {
-    // Reads all tasks first. A report may contain several pull requests of the same task, and the first one may change
-    // the task's version.
+    // Reads all tasks before changing any. If a report contains several pull requests of one task, the first may change
+    // the task's version, but the others must be compared with the original one.
     const tasksBefore = new Map<string, Task | null>();
     for (const { task_id } of reported) {
       tasksBefore.set(task_id, store.inProject(task_id, projectId));

@@ -6,8 +6,8 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
 /**
- * Returns git settings that replace `spelling` with the repository's canonical URL. Throws an error if `spelling` is
- * the URL of another repository.
+ * Returns git settings that rewrite `spelling`, another way to write the repository's URL, to the canonical URL. Throws
+ * an error if `spelling` is the URL of another repository.
  */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
   const { protocol, host, pathname, href } = canonical;
@@ -15,8 +15,8 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   if (protocol !== 'https:') throw failure;
 
   const urlWithoutSuffix = href.replace(/\.git$/, '');
-  // `insteadOf` can't be used here: it replaces the beginning of URLs, so it would also match the URL with ".git" and
-  // append a second ".git" to it.
+  // `insteadOf` can't add the ".git" here. It replaces prefixes, so a URL that already ends in ".git" would get a
+  // second one.
   if (spelling === urlWithoutSuffix) {
     return [
       { key: `credential.${spelling}.helper`, value: helperCommand },
@@ -48,7 +48,7 @@ export function gitCredentialHelperEnvironment(
     throw invalid('Verified Git authentication is required.');
   }
   const canonical = new URL(canonicalUrl);
-  // Git compares URLs literally, so each other way to write the repository's URL needs its own settings.
+  // Git compares URLs literally, so every alternative spelling of the repository's URL needs its own settings.
   const otherSpellings = [...new Set(verifiedSpellings)].filter(
     (spelling) => spelling !== canonicalUrl,
   );

@@ -11,7 +11,7 @@ export function parseGitHubCliResponse(text: string, exitCode: number | null): R
   const emptyLine = EMPTY_LINE.exec(text);
   if (!statusLine || !emptyLine) throw new Error('Missing GitHub response status');
   const status = Number(statusLine.groups?.status);
-  // An error code doesn't mean that the response is incomplete: `gh` also exits with one if GitHub has responded with
+  // A nonzero exit code doesn't always mean that the response is incomplete: `gh` also fails when GitHub responds with
   // an error status.
   const isComplete = exitCode === 0 || (exitCode !== null && status >= 400);
   if (status < 200 || status > 599 || !isComplete) throw new Error('Incomplete GitHub response');

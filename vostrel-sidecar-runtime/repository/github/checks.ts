@@ -140,8 +140,8 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
   let state: CiState = names ? aggregate(required) : 'unknown';
   const isDecided = state === 'failed' || state === 'unknown';
-  // If the branch requires no checks but the pull request has required ones, GitHub's responses contradict each other,
-  // and neither is trusted.
+  // GitHub's responses contradict each other if the branch requires no checks, but the pull request lists required
+  // checks. In that case, trust neither.
   const isContradictory = names?.length === 0 && required.length > 0;
   if (!isDecided && isContradictory) state = 'unknown';
   else if (!isDecided && missing.length > 0) state = 'pending';

@@ -19,7 +19,10 @@ class Host {
   sent: string[] = [];
   pr: Fields | null = null;
   comments: Fields[] = [];
-  /** For each action, an error to throw before or after it takes effect, and a function to call just before it. */
+  /**
+   * Faults to simulate, by action: `before` and `after` are errors thrown before or after the action takes effect, and
+   * `meanwhile` is called just before it takes effect.
+   */
   faults: Partial<Record<string, { before?: Error; after?: Error; meanwhile?: () => void }>> = {};
   policy: Fields = {};
   proof: Fields = {};

@@ -70,8 +70,8 @@ function extractPatch(part: string): string | undefined {
 }
 
 /**
- * Parses the output of `git diff --raw --numstat -z`. `diff` can contain the output of `git diff`, from which each
- * file gets its changed lines.
+ * Parses the output of `git diff --raw --numstat -z`. If `diff` contains the output of `git diff`, also adds the
+ * changed lines to each file.
  */
 export function parseChangedFiles(fileList: string, diff = ''): ChangedFile[] {
   const sections = diff.split(/^(?=diff --git )/m);

@@ -13,8 +13,8 @@ export interface PullRequest {
   base: string;
   state: 'open' | 'closed' | 'merged';
   /**
-   * The merge commit. It is stored before the base branch is updated, so the pull request counts as merged only once
-   * the branch contains this commit.
+   * The merge commit. It is stored before the base branch is updated, so its presence doesn't prove the merge. The pull
+   * request is merged only when the branch contains this commit.
    */
   merge_commit: string | null;
   merged_by: string | null;
