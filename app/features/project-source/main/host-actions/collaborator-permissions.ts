@@ -91,8 +91,8 @@ async function listRevealedFiles(
 }
 
 /**
- * Lists the subjects of the user's own commits that a collaborator would push. Fails if the user has since removed any
- * of them from their branch.
+ * Lists the subjects of the user's own commits that would be included in a collaborator's push. Fails if one of them is
+ * no longer on the user's branch.
  */
 async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
   const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);

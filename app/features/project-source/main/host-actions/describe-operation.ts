@@ -85,8 +85,8 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  // Nothing can be revealed here: unstaging changes no files, and a collaborator's worktree contains none of the host's
-  // private files.
+  // Neither case can reveal hidden files: unstaging changes no files, and a collaborator's worktree contains none of
+  // the host's private files.
   if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
@@ -99,7 +99,7 @@ async function canRevealIgnoredFiles(
   return names.some((name) => IS_IGNORE_FILE.test(name));
 }
 
-/** Describes to the host which changes a revert would undo. */
+/** Returns a description of the changes that a revert would undo, to send to the host. */
 async function describeRevert(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -142,7 +142,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // Changed ignore rules can't expose ignored files in a collaborator's worktree, because it has none.
+  // A collaborator's worktree contains no ignored files, so changed ignore rules can't expose any there.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {
@@ -180,7 +180,7 @@ async function describeSwitch(
   const description = newBranch
     ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
-  // A new branch starts from the base branch, so that branch's files would be checked out.
+  // The files to check out are those of the start branch, which for a new branch is the base branch.
   const startBranch = newBranch ? baseBranch : branch;
   if (!startBranch) return description;
   const startPoint = await findBranch(root, startBranch);
@@ -301,8 +301,8 @@ export interface OperationEffects {
 }
 
 /**
- * Describes an operation to the host, who has to approve it. `files` and `commits` are the host's own work that the
- * operation would reveal to others.
+ * Describes an operation to the person hosting the session, who has to approve it. `files` and `commits` are that
+ * person's own work that the operation would reveal to others.
  */
 export async function describeOperationForApproval(
   request: HostActionRequest,

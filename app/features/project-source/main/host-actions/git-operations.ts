@@ -144,7 +144,7 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // If a collaborator commits, don't ask the user again, because they have already approved the request. Just leave
+      // If a collaborator commits, the user has already approved the request, so don't ask the user again. Only leave
       // out the excluded files.
       if (guest) await removeFilesExcludedFromCommits(root, isSent);
       else

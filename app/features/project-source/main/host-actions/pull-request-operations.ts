@@ -23,7 +23,7 @@ import {
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
   gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
-  /** Returns whether the conversation's commits can be pushed to a host other than Vostrel Git. */
+  /** Returns whether the conversation's commits may go to a host other than Vostrel Git, such as GitHub. */
   isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 

@@ -90,7 +90,7 @@ it.each([0, 3, 6, 12])(
 );
 
 it('the user is told only once that uncommitted changes prevent the update of the project folder', async () => {
-  // This filter delays the last file, so that git is still running when it is killed.
+  // This git filter makes checking out the last file slow, so that the test can kill git while it is running.
   const attributes = join(project.folder, 'attributes');
   await writeFile(attributes, '/new/999 filter=held\n');
   const held = ['filter.held.smudge=sleep 600', `core.attributesFile=${attributes}`];

@@ -166,8 +166,8 @@ async function fetchReplacementBranch(
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
-  // Only check the default branch for the deleted branch's changes if there is no successor, which is known to contain
-  // them.
+  // A successor is known to contain the deleted branch's changes. Without one, check whether the default branch
+  // contains them.
   if (successor || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.
@@ -198,8 +198,8 @@ async function fetchBase(
 }
 
 /**
- * Returns the commit and base branch for a conversation's next branch after its pull request was closed or merged, or
- * null if it can keep its current checkout.
+ * After a conversation's pull request was closed or merged, returns the commit and base branch from which its next
+ * branch starts. Returns null if the conversation can stay on its current branch.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,

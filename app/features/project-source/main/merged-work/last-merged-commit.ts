@@ -37,7 +37,7 @@ export async function findLastCommitMergedIntoTrunk(
 }
 
 /**
- * Returns whether `commit` or an unmerged ancestor is the last commit of a pull request on GitHub. Uses git instead of
+ * Returns whether a pull request on GitHub ends at `commit` or at one of its unmerged ancestors. Uses git instead of
  * GitHub's API, because the user may not be signed in to the API.
  */
 export async function hasPullRequestForUnmergedCommits(

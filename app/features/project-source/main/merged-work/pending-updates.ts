@@ -54,8 +54,8 @@ export async function recordPendingUpdateOfProjectFolder(
 }
 
 /**
- * Records that the project folder is up to date with the branch. Skipped while git has locked the folder, so that the
- * update is retried later.
+ * Records that the project folder is up to date with the branch. Records nothing while git has locked the folder, so
+ * the update is retried later.
  */
 export async function markBranchAsUpToDate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;

@@ -169,7 +169,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
     const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
-    // If merging in the user's changes leaves the text unchanged, it already contained them.
+    // If the merge doesn't change the text, the text already contained the user's changes.
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -177,8 +177,8 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
 }
 
 /**
- * Returns the user's versions of the files that the merge replaces, as pairs of a name and a version. Fails if this
- * would lose changes that the merged commit doesn't contain.
+ * Returns the user's versions of the files that the merge replaces, as pairs of a name and a version. Fails if
+ * replacing them would lose changes that the merged commit doesn't contain.
  */
 async function findReplacedVersions(
   folder: string,
@@ -192,8 +192,8 @@ async function findReplacedVersions(
   );
   if (differingFiles.length === 0) return [];
 
-  // The update may overwrite an uncommitted file if it still has the version with which a chat started, and that chat's
-  // work has been merged.
+  // An uncommitted file may be overwritten if a chat started with exactly this content, and the chat's work has since
+  // been merged.
   const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
   const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
   const unmergedNames = differingFiles.filter((file) => !isMerged(file)).map(([name]) => name);
@@ -210,7 +210,8 @@ async function findReplacedVersions(
   const replaced = differingFiles.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
-    // Skip files whose content the merged commit contains under any name, because replacing them loses nothing.
+    // Skip files whose content is also in the merged commit, even under another name. Nothing is lost if they are
+    // replaced.
     if (allMergedVersions.has(version)) continue;
     const wouldLoseChanges = await lacksOwnChanges(folder, name, states);
     if (wouldLoseChanges) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);

@@ -46,8 +46,8 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Reports a missing submodule only if it is new, which means that `before` contains only zeros. Any other one was
-      // already missing before the update.
+      // `before` is all zeros if the submodule is new. Don't report other missing submodules, because they were missing
+      // before the update.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -171,11 +171,11 @@ interface Repository {
   told?(methodName: string): RegExp;
   except?: string;
   /**
-   * The expected content of each committed file, by path. `''` maps to the expected list of files. Null if nothing may
-   * be committed.
+   * The expected content of each committed file, by path. The key `''` stands for the list of all committed files. Null
+   * if nothing may be committed.
    */
   committed: Record<string, string | RegExp> | null;
-  /** Matches the names and contents of the files that are still staged after the commit. */
+  /** What the names and contents of the files that are still staged after the commit must match. */
   staged?: RegExp;
 }
 

@@ -44,7 +44,8 @@ export type GitCommitResult = { success: true; commit: string } | { success: fal
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 
 /**
- * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
+ * If git's settings lack the author's name or email, returns `-c` options that supply what is missing. Returns null if
+ * the author is unknown.
  */
 export async function findAuthorOptionsForCommit(
   checkout: string,

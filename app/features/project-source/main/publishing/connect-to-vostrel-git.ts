@@ -21,8 +21,8 @@ interface ConnectedCheckout {
 }
 
 /**
- * Connects a project's repository to Vostrel Git for pull requests and publishing, whatever commits it contains. Takes
- * the git lock of the project folder, so the caller must not hold the lock of a checkout.
+ * Connects a project's repository to Vostrel Git for pull requests and publishing. Works with any existing commits.
+ * Don't call this while holding a checkout's git lock, because it takes the lock of the project folder.
  */
 export async function connectToVostrelGit(
   checkout: string,

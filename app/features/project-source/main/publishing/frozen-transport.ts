@@ -4,7 +4,7 @@ import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
 
-/** The repository that is copied for a push: the paths of its files, and the state of its branch. */
+/** A snapshot of the repository to push: the paths of its files, and the state of its branch. */
 export interface FrozenGitSource {
   objects: string;
   hooks: string;
@@ -63,8 +63,8 @@ async function writeFrozenRepository(
 }
 
 /**
- * Creates a temporary copy of the repository's settings and refs, which uses the original's objects. A push with the
- * copy goes to the intended address, even if the settings are changed in the meantime.
+ * Creates a temporary repository for a push, with a copy of the settings and refs, so that later changes to the
+ * settings can't redirect the push. It shares the original's objects.
  */
 export async function frozenGitTransport(
   listing: string,

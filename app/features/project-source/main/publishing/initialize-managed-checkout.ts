@@ -44,7 +44,7 @@ interface ManagedCheckout {
   gitPath?: string;
 }
 
-/** The error for a project with the user's own commits, to which Vostrel must not add any. */
+/** Thrown if the project contains the user's own commits, because Vostrel must not add commits to such a project. */
 export class UserHistoryError extends Error {
   override readonly name = 'UserHistoryError';
 
@@ -149,7 +149,8 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // `head` may come from an interrupted setup. If the user hasn't committed since, the newer checkpoint replaces it.
+  // If setup was interrupted, `head` may be the commit that it created. Replace that commit with `checkpoint`, unless
+  // the user has committed since.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
@@ -294,8 +295,8 @@ async function pushMain(
 }
 
 /**
- * Pushes the main branch to the project's new, empty repository, after the project was removed and opened again. If
- * that fails, the next backup tries again.
+ * A project that is opened again after its removal gets a new, empty repository. Pushes the main branch to it. If that
+ * fails, the next backup tries again.
  */
 async function pushMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
   const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);

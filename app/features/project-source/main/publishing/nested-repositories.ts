@@ -137,9 +137,9 @@ async function excludeNestedWorktree(
 }
 
 /**
- * Returns the error message for a commit that would include a nested repository, or null if there is none. Git would
- * only record that repository's current commit, and nobody else would get its files. Nested worktrees of the same
- * repository are ignored instead. Stages untracked submodules, because later steps of the commit would reject them.
+ * Returns an error message if the commit would include a nested repository, otherwise null. Git would only record that
+ * repository's current commit, not its files. Nested worktrees of the same repository cause no error. Also stages
+ * untracked submodules, which later steps of the commit would otherwise reject.
  */
 export async function findNestedRepositoryError(
   root: string,

@@ -21,7 +21,10 @@ interface PublishPullRequest<Result> {
   prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<Result>>;
 }
 
-/** Drafts the text of a pull request, and writes it only if the branch hasn't changed in the meantime. */
+/**
+ * Drafts the text of a pull request, and publishes the pull request with it. Stops if the branch has changed in the
+ * meantime.
+ */
 export async function publishPrWithDraft<Result>({
   branch,
   remote = 'origin',

@@ -146,8 +146,8 @@ export async function isCheckoutAheadOfBranch(checkout: string, branch: string):
 }
 
 /**
- * Reads the state before a commit or a push, and allows git more time than for a panel. First updates submodules that a
- * merge has left at their old commits, which would otherwise look like changes.
+ * Reads the state before a commit or a push. Git gets more time for this than when the state is only displayed. First
+ * updates submodules that a merge has left at their old commits, which would otherwise look like changes.
  */
 export async function readCheckoutStateForCommit(
   checkout: string,

@@ -271,7 +271,7 @@ describe('a push', () => {
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
 
-      // A renamed branch isn't pushed to its upstream, which still has the former name.
+      // After a rename, the upstream still has the old name, so the branch must not be pushed there.
       await git('branch', '-m', 'mine');
       await expect(pushGitBranch(project)).rejects.toThrow('does not match');
       await expect(remoteHead('mine')).rejects.toThrow();

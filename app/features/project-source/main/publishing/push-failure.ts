@@ -10,8 +10,8 @@ export const IS_UNREACHABLE =
   /timed out|timeout|could not resolve|unable to access|could not connect|connection.*(?:reset|refused)/i;
 
 /**
- * Matches the errors of git and `gh` for a lost connection. They include a missing credential for Vostrel Git, which
- * happens while the agent runtime isn't connected to the cloud service.
+ * Matches the errors of git and `gh` for a lost connection. Also matches the error for a missing Vostrel Git
+ * credential, because it occurs when the agent runtime has lost its connection to the cloud service.
  */
 const IS_CUT_OFF =
   /no credential for this repository: AUTHENTICATION_REQUIRED|error connecting to api|(?:Get|Post) "https:\/\/api\.|(?:unable to access|RPC failed|ssh:)[\s\S]*(?:not resolve|(?:not|n't|to) connect|timed out|connection (?:refused|reset)|recv (?:error|failure)|send failure|empty reply|SYSCALL|unexpected eof)/i;

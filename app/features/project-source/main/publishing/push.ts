@@ -54,7 +54,7 @@ export class GitBranchSyncError extends Error {
   override readonly name = 'GitBranchSyncError';
 
   constructor(
-    /** Whether the push itself failed, or the check that the remote has the commit. */
+    /** What failed: the push itself, or the later check that the remote has the commit. */
     readonly phase: 'push' | 'verify',
     cause: unknown,
   ) {
@@ -73,7 +73,10 @@ interface RemoteAlias {
   name: string;
 }
 
-/** Copies the remote's refs to its temporary alias, so that Git LFS doesn't check the whole history before a push. */
+/**
+ * Copies the remote's refs to its temporary alias. They tell Git LFS which commits the remote already has, so that it
+ * doesn't check the whole history before a push.
+ */
 function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
   const prefix = `refs/remotes/${remote}/`;
   const copies = refs
@@ -94,7 +97,7 @@ export async function copyGitSettingsAndRefs(
   remoteAlias?: RemoteAlias,
 ): Promise<{ configListing: string; frozenCopy: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  // Looks up these paths, because the copied repository uses the original's files.
+  // Asks git where the original repository keeps these files, because the copy uses them, too.
   const flags = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
   const [listing, paths, originalRefs] = await Promise.all([
     git(['config', '--list', '--null'], listOptions),
@@ -161,8 +164,8 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With `strictRemoteUrl`, `env` makes git fetch into a temporary copy of the repository's refs. The ref in the
-  // repository itself has to be updated, too.
+  // With `strictRemoteUrl`, git has only updated a temporary copy of the refs, so update the ref in the repository as
+  // well.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 

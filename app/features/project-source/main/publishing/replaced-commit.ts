@@ -48,7 +48,8 @@ export async function getRemoteCommitIfReplaceable(
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
     const currentBranch = await readCurrentBranch(root);
-    // A rebase records its new commits only in the reflog of HEAD. Each worktree has its own HEAD.
+    // A rebase records its new commits only in the reflog of HEAD. Read this worktree's HEAD if the branch is checked
+    // out here, otherwise the main worktree's.
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
 

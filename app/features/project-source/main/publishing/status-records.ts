@@ -29,7 +29,7 @@ interface RecordFormat {
   fieldsBeforePath: number;
 }
 
-/** The format of each record, by its first two characters. */
+/** Maps the first two characters of a record to the record's format. */
 const RECORD_FORMATS: Record<string, RecordFormat> = {
   '1 ': { kind: 'changed', fieldsBeforePath: 8 },
   '2 ': { kind: 'changed', fieldsBeforePath: 9 },

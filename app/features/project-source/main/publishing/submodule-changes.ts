@@ -32,7 +32,8 @@ export async function recordUserChangesInCopiedSubmodule(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  // In a chat, a submodule is a linked worktree, so its git folder differs from the common one.
+  // A submodule whose git folder differs from the common one is a linked worktree. Submodules in chats are created this
+  // way.
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});

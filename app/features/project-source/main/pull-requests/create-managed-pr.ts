@@ -52,8 +52,8 @@ export async function createVostrelGitPr(
   });
 
   /**
-   * Creates a pull request. If this fails, checks whether the pull request exists, because only the response may have
-   * been lost.
+   * Creates a pull request. If the request fails, checks whether the pull request exists: Vostrel Git may have created
+   * it, and only its response was lost.
    */
   const create = (text: PullRequestText) =>
     host.ask({ action: 'create', head: branch, base, ...text }).catch(async (error) => {

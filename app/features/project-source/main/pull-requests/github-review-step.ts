@@ -32,7 +32,7 @@ const NO_MATCH = 'The open normal PR no longer matches this branch.';
 const sideOf = (pr: ProviderRecord, name: 'head' | 'base') => (isRecord(pr[name]) ? pr[name] : {});
 const headOf = (pr: ProviderRecord) => String(sideOf(pr, 'head').sha ?? '');
 
-/** Runs one step of the cloud service's code review for a pull request on GitHub. */
+/** Runs one step (a "checkpoint") of the cloud service's code review for a pull request on GitHub. */
 class GitHubCheckpoint {
   constructor(
     private readonly root: string,

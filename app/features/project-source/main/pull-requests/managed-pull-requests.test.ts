@@ -306,7 +306,7 @@ describe('creating a pull request on Vostrel Git', () => {
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['echo "2 tests failed."', '2 tests failed.'],
     ['true', 'Run git push in a terminal to see why.'],
-    // A hook's error that looks like a rate-limit message must not be reported as an error of the git host.
+    // The hook's error only looks like a rate-limit message. It must not be reported as an error of the git host.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
   ])(
     "quotes the output of a hook that refuses the push with the command '%s'",

@@ -82,7 +82,9 @@ async function explainDivergedBase(
 
 const failure = (error: unknown) => createIpcFailure(getErrorMessage(error));
 
-/** Creates the functions for pull requests of checkouts whose code is stored on Vostrel Git, or will be. */
+/**
+ * Creates the pull request functions for checkouts whose code is stored on Vostrel Git, or will be stored there later.
+ */
 export function createVostrelGitPullRequestService(
   options: ManagedPullRequestsOptions,
 ): PullRequestService {

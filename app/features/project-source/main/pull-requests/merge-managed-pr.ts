@@ -19,8 +19,8 @@ const ANSWER_LOST =
   'The connection to Vostrel Git was lost during the merge. Vostrel will show here whether this PR was merged.';
 
 /**
- * Merges the pull request, unless it has newer commits than the user has seen. Succeeds if it was merged although the
- * response was lost.
+ * Merges the pull request, unless it has newer commits than the user has seen. If the response is lost but the pull
+ * request was merged, this counts as a success.
  */
 export async function mergeVostrelGitPr(
   host: ManagedHostClient,

@@ -54,8 +54,8 @@ export async function prepareVostrelGitForAgentCommand(
     const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Only `gh pr create` needs this preparation, so skip it for other `gh` commands. Git commands need it only before
-    // the project is on Vostrel Git.
+    // Of all `gh` commands, only `gh pr create` needs this preparation. Git commands also need it, but only until the
+    // project is stored on Vostrel Git.
     if (ghCommandLine && !isCreation) return;
     if (!ghCommandLine && managed) return;
 

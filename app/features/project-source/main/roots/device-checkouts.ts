@@ -14,7 +14,7 @@ export interface DeviceCheckoutRequest {
 
 const REQUEST_TIMEOUT_MS = 10_000;
 
-/** Lists the folders on this computer that the cloud service has stored for the signed-in account. */
+/** Lists the folders on this computer that the cloud service has on record for the signed-in account. */
 export async function listDeviceCheckouts({
   apiBaseUrl,
   deviceId,

@@ -130,7 +130,7 @@ it('a cleanup of trusted folders keeps the missing folder of an existing project
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  // The cleanup checks the folders a second time after the request has returned.
+  // The cleanup runs in the background: its second check of the folders only happens after the request has returned.
   await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });

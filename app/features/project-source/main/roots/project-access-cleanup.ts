@@ -178,8 +178,8 @@ export class ProjectAccessCleanup {
   }
 
   /**
-   * Returns a project's trusted folders, including worktrees that its chats have received since the last check. Their
-   * agents continue to work there.
+   * Returns a project's trusted folders. Includes worktrees that were created for its chats since the last check,
+   * because agents may already work in them.
    */
   private async findTrustedFolders({ path }: ActiveProject): Promise<string[]> {
     const { registry } = this.options;
@@ -263,7 +263,7 @@ export class ProjectAccessCleanup {
     return { folders: folders.flat(), isComplete };
   }
 
-  /** Returns whether the agent runtime has received the trusted folders. */
+  /** Sends the trusted folders to the agent runtime. Returns whether it has received them. */
   private async sendToAgentRuntime(folders: string[]): Promise<boolean> {
     try {
       await this.options.replacePaths?.(folders);

@@ -122,7 +122,7 @@ export async function authorizeProjectRootRegistration(
   if (registry.isRegistered(projectPath)) return true;
   const checkouts = await listProjects();
   if (!mayStillTrust()) return false;
-  // Remember which folders were trusted before, because the next step adds all listed checkouts.
+  // The next step trusts all listed checkouts, so remember which ones were already trusted.
   const trustedBefore = new Set(registry.values());
   await Promise.all(checkouts.map((checkout) => remember(checkout.path, generation, options)));
   const newFolders = [...registry.values()].filter((path) => !trustedBefore.has(path));
@@ -167,8 +167,8 @@ function readScope({
 }
 
 /**
- * Returns a function that checks whether a folder named by the window may be used. It never throws. Its `generation` is
- * a number that increases whenever access to projects changes, so that an outdated request is refused.
+ * Returns a function that checks whether the window may use a folder. The check never throws. The number `generation`
+ * increases whenever access to projects changes, so that outdated requests can be refused.
  */
 export function createDesktopProjectAuthorization(
   options: DesktopProjectAuthorizationOptions,

@@ -14,7 +14,7 @@ export interface ProjectRootRegistryOptions {
 
 export interface RememberOptions {
   generation?: number;
-  /** Proof that the folder was just checked. Required if the folder has replaced a trusted folder at the same path. */
+  /** Proof that the folder was just checked. Only required if a different, trusted folder used to be at this path. */
   approval?: ProjectRootApproval;
 }
 
@@ -165,8 +165,8 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // The caller may revoke trust for folders that are missing from the result, so return all folders if the project
-      // is unknown.
+      // If the project is unknown, return all folders: the caller may revoke trust for any folder that is missing from
+      // the result.
       if (key === null) return [...registry.values()];
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];

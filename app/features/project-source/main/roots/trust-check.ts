@@ -23,8 +23,8 @@ export function createFolderTrustCheck({
 }
 
 /**
- * Makes a folder trusted after the user has chosen, created or authorized it. Does nothing if access to projects has
- * changed since `generation`.
+ * Trusts a folder that the user has chosen, created or authorized. Does nothing if access to projects has changed after
+ * `generation` was read.
  */
 export async function rememberProjectRootUnderCleanupGuard(
   path: unknown,

@@ -84,7 +84,8 @@ export async function filterWorktreesOfProject(
   const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   let worktrees = realPaths.filter((path) => path !== null);
 
-  // If the git folder is outside the project folder, `git worktree list` reports it in place of the project folder.
+  // Don't take the project folder from `git worktree list`: if the git folder is elsewhere, git lists that folder
+  // instead.
   const projectFolder = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
   const hasSeparateGitFolder = worktrees[0] === gitFolder && !worktrees.includes(projectFolder);
   if (hasSeparateGitFolder) {

@@ -80,7 +80,7 @@ function planFiles(
   return plan;
 }
 
-/** Adds the user interface components with their styles and configuration to a starter. */
+/** Adds the user interface components, with their styles and configuration, to the template of a new project. */
 export async function installStarterFoundation(
   root: string,
   starter: TemplateStarter,

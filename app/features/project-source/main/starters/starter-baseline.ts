@@ -46,7 +46,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   if ((await readdir(folder)).length === 1) {
     await runGitForStarterProject(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
-  // Stores the tree's ID. If the first commit has the same tree, Vostrel made it.
+  // Stores the tree's ID, so that Vostrel can later recognize the first commit as its own: it has the same tree.
   await writePrivateFileAtomically(pending, await runGitForStarterProject(['write-tree'], folder));
 }
 

@@ -14,7 +14,7 @@ export const storeBranchBase = (folder: string, branch: string, base: string): P
   run('git', ['config', '--local', keyOf(branch), base], folder);
 
 interface BaseBranchSettings {
-  /** The base branch for all branches of the repository. */
+  /** The default base branch, for branches that have no base of their own. */
   ofRepository: string | undefined;
   /** Returns the base branch that the git settings store for this branch. */
   of: (branch: string) => string | undefined;

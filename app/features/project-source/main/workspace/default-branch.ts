@@ -113,7 +113,8 @@ async function findLastCommitOfDeletedBranch(
     // With both the branch and its remote-tracking branch gone, fall back to the chat's recorded start commit.
     return isChatWorktree(root) ? readChatStartCommit(root) : '';
   }
-  // If the tracking ref is listed, the branch has been pushed: the ref either exists, or is still set as the upstream.
+  // The tracking ref is listed if it exists or is still set as the upstream. Either means that the branch has been
+  // pushed.
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
   // The remote-tracking branch comes last, because git lists it after the local branch.

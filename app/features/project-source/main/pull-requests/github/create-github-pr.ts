@@ -92,7 +92,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If both requests failed, rethrow the error of `listing` here, because its message is clearer.
+    // Await `listing` first: if both requests failed, its error is the clearer one to throw.
     await listing;
     throw toReadableGitHubError(error);
   });

@@ -6,7 +6,8 @@ import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTemporaryFailure } from '../../publishing/push-failure';
 
-// Matches the errors of `gh` and git if nobody is signed in. If the variable CI is set, `gh` asks for a token instead.
+// Matches the errors that `gh` and git report if nobody is signed in, including the request for a token that `gh`
+// prints if CI is set.
 const NEEDS_SIGN_IN =
   /gh auth login|GH_TOKEN environment|could not read (?:Username|Password)|Authentication failed/;
 const SIGN_IN =

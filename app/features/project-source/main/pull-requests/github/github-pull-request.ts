@@ -53,8 +53,8 @@ export const getPullRequestUrl = (repository: string, number: number): string =>
   `https://${getGitHubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
- * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
- * still accepts its former name, but returns the new one.
+ * Replaces the repository name in the pull request with the one that the checkout uses. They differ if the repository
+ * was renamed: GitHub accepts the old name, but returns the new one.
  */
 export function withRepositoryNameFromCheckout(
   pr: GitHubPullRequest,

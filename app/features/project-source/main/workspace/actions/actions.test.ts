@@ -63,7 +63,10 @@ beforeEach(async () => {
   updateConversationGitMetadata.mockClear();
 });
 
-/** The repository that the cloud service has stored for the project. Null until the project is registered again. */
+/**
+ * The repository that the cloud service has on record for the project. Null from the loss of this record until the
+ * project is registered again.
+ */
 let repository: string | null;
 const registerProjectAnew = vi.fn(async () => {
   repository = 'ada/shop';
@@ -467,7 +470,8 @@ describe('git action view', () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
-    // An event about changed files contains no conversation, because the window may already have a newer one.
+    // An event about changed files doesn't include the conversation's data, because the window may already have a newer
+    // version of it.
     expect(last()?.conversation).toBeNull();
     await act('commit');
     await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));

@@ -247,8 +247,8 @@ export class GitActionService {
     });
 
   /**
-   * Returns the repository to which merges of the conversation's pull requests are restricted, or null if it is
-   * unknown. Returns undefined if the application can't read pull requests at all.
+   * Returns the only repository in which the conversation's pull requests may be merged, or null if it is unknown.
+   * Returns undefined if the application can't read pull requests at all.
    */
   private async findMergeTarget(
     conversation: ConversationRecord | null,

@@ -142,7 +142,8 @@ export function explainUnfinishedOperation(checkout: string): string {
 }
 
 /**
- * Returns the reason why the “Commit” action is disabled. It is specific only if the user can do something about it.
+ * Returns the reason why the “Commit” action is disabled. Gives details only if the user can fix the problem, and
+ * otherwise a general message.
  */
 function explainDisabledCommit(projectPath: string, error = ''): string {
   if (isAlreadyExplainedGitError(error)) return error;

@@ -10,8 +10,8 @@ import { wasHeadEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
 /**
- * Finds the commits that a chat started from, if a squash or rebase has since merged their changes into the base
- * branch.
+ * Finds the commits that a chat's branch already had when the chat began, and whose changes later reached the base
+ * branch through a squash or rebase.
  */
 export async function findMergedCommitsFromBeforeChat(
   checkout: string,

@@ -198,7 +198,7 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // Doesn't ask about the files, because the computer's owner has already allowed the collaborator's request.
+      // Removes the excluded files without asking the user, who has already allowed the collaborator's request.
       const note = await removeFilesExcludedFromCommits(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;

@@ -63,7 +63,7 @@ export function formatReviewComment(
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},
 ): string {
-  // If `previousSha` is set, the branch may be ahead of the reviewed commit, which is then called an earlier one.
+  // If `previousSha` is set, the branch may have newer commits, so the text says that an earlier commit was reviewed.
   const commitLine = previousSha
     ? `Observed earlier reviewed commit: ${reviewedSha}`
     : `Observed commit: ${remoteHead}`;

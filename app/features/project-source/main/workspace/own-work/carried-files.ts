@@ -72,9 +72,9 @@ export async function recordCopiedUserChanges(
   const committed = paths.length > 0 ? await readPathsFromGitOutput(newWorktree, ...list) : [];
   const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
   const allAdded = new Set([...added, ...newSubmodules]);
-  // Save the version of each copied file and submodule, and whether it is new, with the new worktree.
+  // Record for the new worktree which files and submodules were copied, in which version, and which of them are new.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
-  // For edited files, also record the changed lines, to recognize them even if a later version keeps only some.
+  // Also record the changed lines of edited files, to recognize the user's changes in later versions of the files.
   const editedFiles = files.filter((name) => !allAdded.has(name));
   if (editedFiles.length === 0) return;
   await copyProgress.whenCopied;
@@ -82,7 +82,7 @@ export async function recordCopiedUserChanges(
   await saveChatRecords(newWorktree, 'carried-lines', lineDigests);
 }
 
-/** Reads the records of a chat. Git runs in `checkoutForGit`, because the chat's worktree may be lost. */
+/** Reads which user changes a chat started with. Runs git in `checkoutForGit`, because the worktree may not exist. */
 export async function readUserChangesRecordedAtChatStart(
   chatWorktree: string,
   checkoutForGit = chatWorktree,
@@ -128,7 +128,7 @@ async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried
   return texts;
 }
 
-/** Reads the original names and versions of the files that the user has agreed to include in the chat's commits. */
+/** Reads the `origin` of each file that the user has agreed to include in the chat's commits (see `UserFile`). */
 export const readFilesUserAgreedToCommit = (worktree: string) =>
   readTexts(worktree, 'agreed-changes');
 

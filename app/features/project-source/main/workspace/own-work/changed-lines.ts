@@ -67,7 +67,7 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** Returns an empty list if there are too many paths, so that git compares all files. */
+/** If there are too many paths, returns an empty list, which makes git compare all files. */
 const limitPaths = (names: ReadonlySet<string>) =>
   names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
@@ -89,8 +89,8 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
 }
 
 /**
- * Returns the commits whose changes aren't in any of the branches, even rebased or squashed. Treats the changes of
- * `mergedCommits` as merged too. Expects the newest commit first.
+ * Returns the commits whose changes are missing from all of the branches. A change also counts as present if it was
+ * rebased or squashed, or if it is in `mergedCommits`. Expects the newest commit first.
  */
 export async function findUnmergedCommits(
   checkout: string,

@@ -55,7 +55,7 @@ async function deleteUnused(commonFolder: string): Promise<void> {
   }
 }
 
-/** The cleanups that have started since the application was launched, by the repository's git folder. */
+/** The cleanups started since the application was launched. The keys are the git folders of the repositories. */
 const cleanups = new Map<string, Promise<void>>();
 
 /** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
@@ -120,7 +120,7 @@ const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
 export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
 
-/** Reads the reflogs of a project's chat branches. `made` lists the commits created by chats, including copies. */
+/** Reads the reflogs of chat branches. `made` contains the chats' commits, including rebased and cherry-picked ones. */
 export async function readReflogsOfChatBranches(checkout: string) {
   const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))

@@ -78,11 +78,11 @@ async function rebase(
     await git(...identityOptions, ...setting, ...getRebaseArguments(branch, lastRemoved));
   } catch (error) {
     await git('rebase', '--abort').catch(() => {});
-    // The abort restores uncommitted changes, but not which of them were staged.
+    // The abort restores uncommitted changes, but not which of them were staged, so restore the index as well.
     if (!getNameOfUnfinishedGitOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // If restoring uncommitted changes conflicts, the rebase succeeds, but leaves them in a stash based on `formerHead`.
+  // If git can't restore uncommitted changes after the rebase, it keeps them in a stash whose parent is `formerHead`.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);

@@ -29,7 +29,7 @@ async function listLost(worktree: string, head: string, files: FileVersions): Pr
 interface RemovedFilesBackup {
   names: string[];
   commit: string;
-  /** Whether the commit is in a submodule's repository. `names` then contains only the submodule. */
+  /** Whether the commit is in a submodule's repository. If so, `names` contains only the submodule, not its files. */
   isInSubmodule?: true;
   /** Whether the commit keeps the staged versions of the files, not the ones in the worktree. */
   isStaged?: boolean;
@@ -50,7 +50,7 @@ export async function removeUserChangesFromWorktree(
   return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...backups] : backups;
 }
 
-/** Resets files to the last commit. First stashes current and staged versions that the project folder lacks. */
+/** Resets files to the last commit. First stashes current and staged contents that the project folder doesn't have. */
 async function removeFiles(worktree: string, files: FileVersions): Promise<RemovedFilesBackup[]> {
   const names = [...files.keys()];
   const git = gitIn(worktree);

@@ -51,7 +51,7 @@ async function filesOf(): Promise<string[]> {
 /** Runs a shell script in the worktree, as an agent does. */
 const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], { cwd: chat });
 
-/** Creates two unpushed commits by the user, and a chat that begins with them and adds a commit of its own. */
+/** Creates a chat that starts from two unpushed commits by the user, and adds a commit of its own. */
 beforeEach(async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];

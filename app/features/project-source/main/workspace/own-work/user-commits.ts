@@ -81,7 +81,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
   // Git deletes old reflog entries. Commits that predate the oldest entry are therefore treated as the chat's.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
-  // The reflog is complete if its oldest entry is the one for the worktree's creation, which has no message.
+  // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
   const isComplete = !first || oldestEntry?.text === '';
   const unknownUntil = isComplete ? 0 : (oldestEntry?.time ?? Number.POSITIVE_INFINITY);
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);

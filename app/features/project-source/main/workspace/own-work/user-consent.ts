@@ -38,8 +38,8 @@ const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
   isAdded ? splitFileNameAndVersion(origin)[0] : origin;
 
 /**
- * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
- * Returns the files to ask about, and those that the user has decided to leave out of all chats.
+ * Finds the user's own files in the next commit that the user hasn't agreed to include. Returns two groups: files to
+ * ask about, and files that the user has excluded from all chats.
  */
 async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, staged?: string[]) {
   const none: OwnFiles = new Map();
@@ -61,7 +61,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const asked = await filterFiles(undecidedFiles, isUnknown);
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
-  // Also asks about an omitted file if the committed ones depend on it: the other half of a rename, or `.gitmodules`.
+  // Also ask about excluded files that the commit needs: the other path of a renamed file, or `.gitmodules`.
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
@@ -143,7 +143,7 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
   await saveFilesNeverToCommit(checkout, leftOutKeys);
 }
 
-/** Returns a question if the user hasn't decided about all their files. The caller must hold the checkout's lock. */
+/** Applies the user's decisions about files, or asks about undecided ones. The caller must hold the checkout's lock. */
 export async function applyUserFilesDecisionOrAsk(
   checkout: string,
   userDecision: UserFilesDecision | undefined,
@@ -198,7 +198,7 @@ export async function findUserCommitsNeedingPushConsent(
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
-    // Chat commits need approval only if they contain the user's files. The user's commits, without `files`, always do.
+    // User commits have no `files` and always need approval. Chat commits need it only if they contain user files.
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
     const commitToConfirm = { ...commit, ...(files && { files }) };
@@ -216,7 +216,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
-  // `lastRemoved` is only set if a rebase can drop the removed commits without losing any of the chat's work.
+  // `lastRemoved`, the last commit to drop, is only set if a rebase can keep all of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
@@ -227,7 +227,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   return createIpcFailure(`${reason} ${instruction}`);
 }
 
-/** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
+/** Checks whether the user's own commits prevent a push. Returns the reason, or null if they don't. */
 export async function checkConsentToPushUserCommits(
   checkout: string,
   { isSent, hasUserApprovedPush, isPush }: ConsentOptions,

@@ -35,11 +35,11 @@ type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
-  /** The file's former name and version (see `splitFileNameAndVersion`). */
+  /** The name and version of the file before the chat changed it, as one string (see `splitFileNameAndVersion`). */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
-  /** Whether the user had never committed the file, and the chat has changed or moved it. */
+  /** Whether the chat has changed or moved a file that the user had created but not committed. */
   isReworked: boolean;
   renamed?: string;
 }
@@ -112,7 +112,7 @@ function* selectOwnFiles(
   return own;
 }
 
-/** Finds the user's files that other chats have committed without consent. Recognizes commits by author and time. */
+/** Finds user files that other chats committed without consent. A commit's author and time show which chat made it. */
 async function findFilesOfOtherChats(
   worktree: string,
   commits: readonly CommitWithAuthor[],
@@ -151,7 +151,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
-/** Finds files with the user's own changes, according to the records of the chat whose worktree is `recordOwner`. */
+/** Finds the files that contain the user's own changes. Uses the records of the chat in the worktree `recordOwner`. */
 async function findOwn(
   worktree: string,
   listFiles: (copiedChanges: CopiedChanges) => Promise<readonly ChatFile[]>,
@@ -160,7 +160,7 @@ async function findOwn(
 ): Promise<UserFile[]> {
   const copiedChanges = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
   const { versions, added } = copiedChanges;
-  // Only for the chat's own records: changes from the user's commits that it undid, for example by `git reset --soft`.
+  // Changes of user commits that the chat has undone, as with `git reset --soft`. Not looked up for other chats.
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
   const files = await listFiles(copiedChanges);
@@ -180,7 +180,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  // Finds file versions in which every changed line is the user's, even if the chat dropped some of the user's lines.
+  // Finds file versions that contain only the user's changes, even if the chat has undone some of them.
   const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
@@ -215,7 +215,7 @@ export async function findFilesWithUserChanges(
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of userFiles) {
-    // Only added submodules need a closer look, because their recorded version doesn't reveal uncommitted changes.
+    // The version of an added submodule doesn't show whether it has uncommitted changes, so check it. Skip other files.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
@@ -267,7 +267,7 @@ function* indexChanges(
   return [keys, newestVersions];
 }
 
-/** Ignores pushes of other chats, because the user's consent is only valid for one chat. */
+/** Creates a check for pushed files. Ignores pushes of other chats, because consent is only valid for a single chat. */
 export async function createCheckWhetherFileWasPushed(
   chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
@@ -286,7 +286,7 @@ export async function createCheckWhetherFileWasPushed(
     // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
     const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    // If this version was derived from another one, the file also counts as pushed once that original was pushed.
+    // A version that was derived from another one also counts as pushed if the other one was pushed.
     return keys.has(getKey(name, version)) || keys.has(getKey(...splitFileNameAndVersion(origin)));
   };
 }
