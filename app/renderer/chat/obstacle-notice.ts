@@ -80,7 +80,7 @@ export function createSendObstacleNotice(
   obstacles: readonly Obstacle[],
   remedies: ObstacleRemedies,
 ): Omit<ChatAlert, 'id'> | null {
-  // Show the most important obstacle that has a notice. Obstacles without a tone have none.
+  // Show the most important obstacle that has a notice. An obstacle has a notice only if it has a `tone`.
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;
   const { says: message, tone, isPassing = false, wayOn: remedy } = obstacle;

@@ -73,7 +73,8 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
-  // The record is deleted when a message has been recalled. If it still exists, an earlier attempt was interrupted.
+  // The record exists only while a queued message is being moved back to the composer. If there already is one, an
+  // earlier attempt was interrupted.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
     const state = await inputs.getQueuedCommandState(message);

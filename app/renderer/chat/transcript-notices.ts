@@ -14,8 +14,8 @@ export interface TranscriptNotice {
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /**
- * Creates a notice at the end of the transcript. It stores several preceding rows, so that it keeps its place if one
- * disappears.
+ * Creates a notice at the end of the transcript. The notice remembers several of the rows above it, so that it keeps
+ * its place even if one of those rows disappears.
  */
 export const createNoticeAfter = (
   rows: readonly TranscriptRow[],

@@ -46,7 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // The error may be about this folder, so it is hidden when the project is linked to another one.
+  // The project's current folder. An error is hidden when this changes, because it may be about the previous folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {

@@ -37,8 +37,8 @@ const listAttachmentIds = ({ messages, queuedMessages }: ChatThread): string =>
     .join('\n');
 
 /**
- * Returns the user's credits. Reloads the preferences if the user has chosen on another device whether to pay with
- * credits.
+ * Returns the user's credits. The preferences say whether to pay with credits, so they are reloaded if the user has
+ * changed this on another device.
  */
 function useCredits() {
   const credits = useManagedCredits();

@@ -8,8 +8,8 @@ const hasText = (field: Element): boolean =>
   (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')).trim() !== '';
 
 /**
- * Returns whether the user is writing a prompt: the composer contains text and, if it was hidden during the previous
- * permission request, also has the focus.
+ * Returns whether the user is writing a prompt. The composer must contain text and have the focus. Text is enough if
+ * the composer stayed visible during a permission request immediately before this one.
  */
 const isWriting = (wasComposerKept: boolean): boolean =>
   [...document.querySelectorAll(FIELDS)].some(
@@ -17,8 +17,8 @@ const isWriting = (wasComposerKept: boolean): boolean =>
   );
 
 /**
- * Returns whether a permission request replaces the composer. If the user was writing when the request appeared, the
- * composer stays visible, also during further requests that follow immediately.
+ * Returns whether a permission request replaces the composer. It doesn't if the user was writing when the request
+ * appeared. The composer then also stays visible for requests that follow immediately.
  */
 export function useIsComposerReplacedByPermissionRequest(
   permissionRequest: PermissionPrompt | null,

@@ -7,8 +7,8 @@ import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 type ChatName = 'new' | 'made' | 'other';
 
 /**
- * Renders a hook of the composer in a new chat. Tests can then create the chat's conversation, and switch chats or
- * accounts.
+ * Calls one of the composer's hooks as in a new chat. The result lets tests create the chat's conversation, and switch
+ * chats or accounts.
  */
 export function renderComposerHook<Result>(useHook: (chat: ComposerChat) => Result) {
   const activeConversationIdRef = { current: null as string | null };

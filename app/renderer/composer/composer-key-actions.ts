@@ -26,7 +26,7 @@ export function getComposerKeyAction(press: PromptKey, status: ComposerStatus): 
   const { key, caret, isBrowsing } = press;
   if (key === 'Enter') return getEnterAction(press, status);
   const hasModifier = press.shiftKey || press.metaKey || press.ctrlKey || press.altKey;
-  // Return null to let the editor handle the key: always with a modifier, and inside blocks unless the user is browsing
+  // Let the editor handle keys with a modifier. Also let it handle keys inside a block, unless the user is browsing the
   // prompt history.
   if (hasModifier || (caret.isInBlock && !isBrowsing)) return null;
   if (key === 'ArrowUp' && caret.atStart) {

@@ -34,7 +34,7 @@ export function ModelSetting({ isLocked, ...props }: SettingProps) {
   if (!modelSelection || !availableProviders || !onModelChange) return null;
   return (
     <ComposerModelControl
-      // A new key closes the open menu when the setting is locked or unlocked.
+      // Changes the React key when the setting is locked or unlocked, which closes an open menu.
       key={String(isLocked)}
       selection={modelSelection}
       availability={availableProviders}

@@ -92,7 +92,8 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // Use `leave` to write the draft, because the user may have opened another chat in the meantime.
+      // Write the draft with `leave`, which stores it for the original chat even if the user has opened another chat in
+      // the meantime.
       if (message) leave(mergeQueuedMessageIntoDraft(read(), before, message));
     };
 
@@ -122,7 +123,7 @@ export function useComposer(props: ChatInputProps) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();
         if (isDoubleClick) return;
         latest().props.onCancel?.();
-        // Focuses the text field, because the stop button had the focus, but disappears when the turn ends.
+        // The stop button has the focus, but disappears when the turn ends. Moves the focus to the text field.
         focusSoon();
       },
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
@@ -180,7 +181,7 @@ export function useComposer(props: ChatInputProps) {
   useEffect(() => {
     if (!recorder.isRecording) return;
     return () => {
-      // Focuses the text field if the focus was lost together with the button that ended the recording.
+      // The button that ended the recording has disappeared. If it had the focus, moves the focus to the text field.
       if (document.activeElement === document.body) focusSoon();
     };
   }, [recorder.isRecording, focusSoon]);

@@ -41,8 +41,7 @@ export function useDraftStorageKey(
   return useMemo(
     () => ({
       key,
-      // While a new chat is being created, its key also contains the ID of its first prompt, which must be removed
-      // here.
+      // While a new chat is being created, its key begins with the ID of the first prompt. Removes that ID.
       latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],

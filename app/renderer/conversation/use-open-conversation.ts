@@ -17,8 +17,8 @@ export function useOpenConversationTracker(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {
-  // The ID of the page's conversation. Set on creation, together with `locallyCreatedConversationIdRef`, before the URL
-  // contains the ID.
+  // The ID of the page's conversation. For a new conversation, this and `locallyCreatedConversationIdRef` are set
+  // before the URL contains the ID.
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);
   useLayoutEffect(() => {

@@ -107,8 +107,8 @@ export function ChatPageTransition({
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
       return;
     }
-    // If the user returns to a page that is still mounted, focuses its message field. Only new pages do this
-    // themselves.
+    // Focuses the message field when the user returns to a page that stayed mounted. A page focuses the field by itself
+    // only when it is first mounted.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, chatSessionKey]);
 

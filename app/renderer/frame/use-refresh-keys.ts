@@ -13,8 +13,8 @@ export interface ListRefresher {
 const MIN_INTERVAL_MS = 100;
 
 /**
- * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
- * loaded again when its key changes.
+ * Returns functions that reload the sidebar and the list of collaborators. Each list has a key, and is loaded again
+ * when its key changes.
  */
 export function useRefreshSidebarAndCollaborators(): ListRefresher & {
   sidebarRefreshKey: number;

@@ -21,7 +21,8 @@ export function isLocallyHostedConversation(
   const isThisDevice = deviceId !== null && host.device_id === deviceId;
   const isThisInstance = runtimeId !== null && host.runtime_id === runtimeId;
   const mayRunOnDevice = !access || access.placement === 'device';
-  // A cached authority status exists only while the conversation runs in the cloud or is being moved.
+  // The authority status says where the conversation runs. It is only cached while the conversation is in the cloud or
+  // being moved.
   const isInCloudOrMoving = runtimeHandoffClient.getCachedAuthorityStatus(conversation.id) !== null;
   return isThisDevice && isThisInstance && mayRunOnDevice && !isInCloudOrMoving;
 }

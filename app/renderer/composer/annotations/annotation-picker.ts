@@ -217,7 +217,7 @@ export class AnnotationPicker {
       isAnnotation(pill) &&
       pill.annotationId === annotationId &&
       pill.attachmentLocalId === localId;
-    // Keeps the screenshot while the prompt with its annotation is still being sent.
+    // Don't delete the screenshot while a prompt that contains its annotation is still being sent.
     if (this.inputs.reserved().some(isAnnotationOfScreenshot)) return;
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);

@@ -9,10 +9,8 @@ import { convertLinkOrImageToMarkdown, getLinkOrImage } from './link-references'
 
 /**
  * The characters that must stay plain text if the user typed them as plain text, as in `Map<T>`, `snake_case` and
- * `C:\temp`.
- *
- * The markdown library would escape these characters when it writes markdown, and interpret them as markup when it
- * parses it. Therefore, they are replaced by Unicode noncharacters before each of these steps, and restored afterwards.
+ * `C:\temp`. The markdown library would escape them when writing, and read them as markup when parsing. To prevent
+ * both, they are temporarily replaced by Unicode noncharacters.
  */
 const CHARACTERS = '\\`*~[_]&<>! :';
 const FIRST_STAND_IN = 0xfdd0;
@@ -50,8 +48,8 @@ const replaceMarkupCharacters = (text: string) =>
   text.replace(/[\\`*~[_\]&<>!]/g, replaceCharacter);
 
 /**
- * Converts a link or image to plain markdown text, because the library would interrupt surrounding formatting, such as
- * bold, at a link.
+ * Converts a link or image to plain markdown text. Otherwise, the library would end surrounding formatting, such as
+ * bold, before the link and start it again after it.
  */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',

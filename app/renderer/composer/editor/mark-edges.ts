@@ -3,8 +3,8 @@ import type { Mark } from '@tiptap/pm/model';
 import { Plugin, type Selection } from '@tiptap/pm/state';
 
 /**
- * If the cursor is where formatting begins or ends, returns the marks, such as bold, that the text on both sides has.
- * Newly typed text gets these marks. Returns null anywhere else.
+ * If the cursor is at the edge of formatted text, returns the marks (such as bold) that the text before and after it
+ * has in common. Newly typed text gets only these marks. Returns null if the cursor is anywhere else.
  */
 export function getMarksSharedByBothSidesOfCursor({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();

@@ -33,8 +33,8 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
   const currentItem = $from.node(-1);
   const currentList = $from.node(-2);
-  // New items are inserted before or after the current item, so this only works if the cursor is in the item's first
-  // paragraph.
+  // The pasted items can only be added to the current list if the cursor is in the first paragraph of an item, because
+  // they are inserted before or after that item.
   const isInSameList = currentList?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
@@ -74,8 +74,8 @@ const hasWholeBlocks = ({ content, openStart }: Slice) =>
 let lastCopied: { state: EditorState; text: string } | null = null;
 
 /**
- * Restores the draft if text is cut and pasted back in the same place. The clipboard doesn't record whether whole list
- * items were cut, so pasting the text alone could change the draft.
+ * If the user cuts text and pastes it back in the same place, restores the draft as it was before. A normal paste could
+ * change lists, because the clipboard doesn't record whether list items were cut as a whole.
  */
 function restoreCut({ doc, selection, tr }: EditorState, text: string): Transaction | null {
   if (!lastCopied || lastCopied.text !== text) return null;
@@ -100,7 +100,7 @@ function moveBelowCodeBlock(tr: Transaction): void {
 interface PastedContent {
   text: string;
   copiedContent: Slice | null;
-  /** Whether the text is inserted into the line at the cursor, instead of becoming lines of its own. */
+  /** Whether the text continues the line at the cursor. Otherwise, it starts on a new line. */
   joinsLine: boolean;
 }
 
@@ -147,8 +147,8 @@ function createPastedSlice(
   }
   const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
   const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
-  // Parses the text, which contains the list markers. `copiedContent` may lack them if the user copied only part of a
-  // list.
+  // Parses the copied text instead of using `copiedContent`, which may lack the list markers if the user copied only
+  // part of a list.
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 

@@ -30,8 +30,8 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // In the editor, each list item begins with a paragraph. If it is empty and a block such as a nested list follows,
-  // leaves it out, so that this block is written directly after the marker.
+  // The editor begins each list item with a paragraph. Leaves out an empty one before another block, such as a nested
+  // list, so that the block follows the bullet or number directly.
   const skipsEmptyParagraph = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
     skipsEmptyParagraph ? content.slice(1) : content,

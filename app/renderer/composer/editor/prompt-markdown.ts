@@ -27,7 +27,7 @@ export interface PromptMarkdownConverter {
  * "*.ts".
  */
 const LITERAL = /^(?:\\[!-/:-@[-`{-~]|<[^\s<>][^<>]*>|[*~]+(?=[.,:;/)\]}]))/;
-/** Matches markdown characters that have no special meaning directly after a word, as in `2**3**4`. */
+/** Matches markdown characters that are plain text because they directly follow a word, as in `2**3**4`. */
 const LITERAL_IN_WORD = new RegExp(`^(?!${MARKED_UNSPACED})(?:[*~]+|!?\\[)`, 'u');
 const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 

@@ -6,8 +6,8 @@ import { createMarkdownLink, getLinkOrImage, isAutolinkedInMarkdown } from './li
 import { PromptLinkChip } from './prompt-link-chip';
 
 /**
- * Whether the editor would write the link back unchanged. This is false for `[label](address "title")`, for example,
- * because the title would be lost.
+ * Whether the link's markdown stays the same when the editor reads and writes it. It doesn't for
+ * `[label](address "title")`, for example, because the editor drops the title.
  */
 const isWrittenUnchanged = (raw: string, written: string) =>
   removeAngleBracketsFromLinkTargets(raw) === removeAngleBracketsFromLinkTargets(written);

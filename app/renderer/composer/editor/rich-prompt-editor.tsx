@@ -270,8 +270,8 @@ export function RichPromptEditor({
     };
   }, [text]);
 
-  // Removes the editor from the page before destroying it. Destroying it renders the whole text again, which would
-  // otherwise make the browser recalculate the layout.
+  // Destroying the editor renders its whole text again. Removes it from the page first, so that the browser doesn't
+  // recalculate the layout for this.
   useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
 
   return (

@@ -6,8 +6,8 @@ import { removeRedundantCodeFence } from './prompt-blocks';
 function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
   const [, language] = /^```([a-z]*)$/.exec($from.parent.textContent) ?? [];
   if (language === undefined || !empty) return null;
-  // Whether there is an opening fence above this line. The line then ends pasted code, and doesn't begin a new code
-  // block.
+  // Whether a code block was opened by a fence above this line. If so, this line is its closing fence, and doesn't
+  // begin a new block.
   const endsCode = /^```/m.test($from.doc.textBetween(0, $from.start(), '\n'));
   return endsCode ? null : language;
 }

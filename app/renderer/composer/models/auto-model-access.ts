@@ -11,7 +11,7 @@ export type AutoAvailabilityCheck = { answer: AutoAvailability | 'off' } | { err
 
 interface AutoModelStatus {
   isOffered: boolean;
-  /** Why Auto can't be selected. */
+  /** Why the user can't select the “Auto” option. */
   disabledReason?: string;
   /** Why a prompt can't be sent while Auto is selected. */
   refusal?: string;

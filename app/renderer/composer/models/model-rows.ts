@@ -11,7 +11,7 @@ import type { PickerRow } from './windowed-rows';
 export interface ModelChoice {
   value: ModelSelection;
   availableProviders: ProviderAvailability;
-  /** Whether the selected model is in use, so that the list marks it. */
+  /** Whether the list marks the selected model. It doesn't while another choice, such as Auto, is active. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
   /** Called with the provider that the user wants to connect. Not set if the user can't connect providers here. */

@@ -76,8 +76,8 @@ async function checkAuto(
 }
 
 /**
- * Returns whether the service can choose models for this account. An answer is requested only once, but a failed
- * request is repeated.
+ * Returns whether the service can choose models for this account. Caches the result, but requests it again after a
+ * failure.
  */
 async function checkNow(
   client: QueryClient,
@@ -166,7 +166,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
-  // Whether “Auto” was shown last time. If so, it is also shown until it is known whether Auto is available.
+  // Whether “Auto” was shown last time. Until the service says whether “Auto” is available, the picker shows the same
+  // as last time.
   const [wasShown] = useState(() => loadAutoModelState(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;

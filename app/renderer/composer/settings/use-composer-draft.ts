@@ -13,7 +13,9 @@ import { DraftStore } from './draft-store';
 interface ComposerDraftInputs {
   projectId: string | null;
   conversationId: string | null;
-  /** The key under which a new chat's text is stored while its first prompt is being sent. */
+  /**
+   * While a new chat's first prompt is being sent, the chat's text is stored under this key instead of the usual one.
+   */
   separateKey?: string | null;
   /** The conversation on screen. The page's URL may not contain its id yet. */
   activeConversationIdRef: RefObject<string | null>;

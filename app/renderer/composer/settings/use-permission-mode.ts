@@ -48,8 +48,8 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     defaultErrorMessage: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // `choose` ignores the current mode, but choosing it again must revoke the permissions that the user has granted
-    // permanently.
+    // `choose` does nothing if the mode is already selected. But selecting it again must still revoke permanently
+    // granted permissions, so do that here.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

@@ -28,8 +28,8 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || existedBeforeChatOpened) return;
     let timer = setTimeout(() => {
-      // If there are still queued prompts, hides the plan immediately. The tray also contains these prompts, so it must
-      // not fade out.
+      // The tray also shows the queued prompts. If there are any, the tray must stay, so hide only the plan, without
+      // fading out.
       if (latestHasQueued()) return setExitPhase('hidden');
       setExitPhase('exiting');
       timer = setTimeout(() => setExitPhase('hidden'), EXIT_MS);

@@ -84,8 +84,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the ID of the message that answers the command or, for a subagent's result, of the message that started the
- * subagent.
+ * Returns the ID of the message that answers the command. For a subagent's result, returns the ID of the message that
+ * started the subagent.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;

@@ -160,8 +160,8 @@ function applyProjection(
 }
 
 /**
- * Applies a state that this window has requested from the service, which replaces the local records of commands.
- * Ignores an outdated state, unless it is complete and the local records are in conflict (`degraded`).
+ * Replaces the local records of commands with a state requested from the service. An outdated state is ignored, unless
+ * it is complete and the local records contradict those of the service (`degraded`).
  */
 function applyCheckpoint(
   state: ConversationActorState,
@@ -244,7 +244,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // A receipt can set these two flags, but not reset them, because it may be older than the current entry.
+    // A receipt may be older than the current entry, so it can turn these two flags on, but never off.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

@@ -24,10 +24,12 @@ export interface SteeringIntent {
 
 export interface ActorCommandEntry {
   command: ActorCommand;
-  /** Null until the command has been acknowledged. */
+  /** The command's sequence number, or null until the command has been acknowledged. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /** If the prompt could not be sent, the transcript shows it after the turn with this `executionSequence`. */
+  /**
+   * If the prompt could not be sent, the transcript shows it after the turn whose `executionSequence` has this value.
+   */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;

@@ -49,7 +49,7 @@ function decideSnapshotMerge(
   return conflict(`Conflicting actor snapshot cursor ${incarnation}:${revision} for ${commandId}`);
 }
 
-/** Decides what to do with a record from the service whose command is already known. */
+/** Decides how to merge a record from the service into a command that this window already knows. */
 function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
   const { command, snapshot } = record;
   const { command_id } = command;
@@ -135,8 +135,8 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // Use default values here instead of `??`, because null must replace the current value, and only undefined may keep
-  // it.
+  // Uses default values instead of `??`. If a value is undefined, the current one is kept; if it is null, it replaces
+  // the current one.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,

@@ -17,7 +17,7 @@ export interface FindableRows {
 export interface FindViewport {
   revealRange(range: Range): void;
   /**
-   * The transcript's rows, by which matches are also found in parts that aren't rendered. Missing if everything is
+   * The transcript's rows. The search uses them to find matches in parts that aren't rendered. Missing if everything is
    * rendered.
    */
   rows?: FindableRows;

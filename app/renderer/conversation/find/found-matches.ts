@@ -52,7 +52,10 @@ export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): Se
   return { ...result, current: count > 0 ? (result.current + direction + count) % count : 0 };
 }
 
-/** Returns the matches in a rendered row, or null if the row isn't complete yet and earlier matches may be missing. */
+/**
+ * Returns the matches in a rendered row. Returns null if the row isn't complete yet, because some matches could be
+ * missing.
+ */
 function findRangesInRow(element: Element, text: string): Range[] | null {
   const ranges = findTextRanges(element, text);
   const firstMatch = ranges[0]?.startContainer;
@@ -96,7 +99,7 @@ export function updateMatches(
     const current = matchCountBeforeRow + Math.min(position.nth, row.count - 1);
     return { ...result, rows, current };
   }
-  // The row that contained the current match has none left, so select the nearest match in the search direction.
+  // The row of the current match no longer contains any matches, so select the nearest match in the search direction.
   const nextMatch = searchDirection === 1 ? matchCountBeforeRow : matchCountBeforeRow - 1;
   return { ...result, rows, current: (nextMatch + total) % total };
 }

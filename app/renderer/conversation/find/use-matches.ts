@@ -91,8 +91,7 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
     };
   }, [found.text, rows]);
 
-  // If the loading status of the chat has changed since the search, the search must run again, because there may be new
-  // matches.
+  // Search again if more of the chat has been loaded since the last search, because there may be new matches.
   const isOutdated = !isNew && found.text !== '' && found.reading !== reading;
   useEffect(() => {
     if (isOutdated) searchAgain();

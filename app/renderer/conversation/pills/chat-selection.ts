@@ -28,8 +28,8 @@ export function readChatSelection({ container }: { container: Element }): ChatSe
   if (!region || region !== findRegion(range.endContainer) || !container.contains(region)) {
     return null;
   }
-  // Ignores a selection in a prompt that is displayed inside an answer, because the prompt has its own selection
-  // handler.
+  // Prompts can be displayed inside an answer. They have their own selection handler, so a selection in them is ignored
+  // here.
   if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
   const source = readSource(region);
   const text = selection.toString().trim();

@@ -39,8 +39,7 @@ export function serializeContextPill(pill: ContextPill) {
         source_message_id: pill.sourceMessageId,
         source_block_id: pill.sourceBlockId,
         source_kind: pill.sourceKind,
-        // The original length of the passage with its comment. The passage may have been shortened, so its current
-        // length can't be used.
+        // The length that the passage and its comment would have if the passage had not been shortened.
         original_char_count: pill.originalCharCount + textWithComment.length - pill.text.length,
       };
     }

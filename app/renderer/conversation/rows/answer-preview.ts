@@ -7,7 +7,9 @@ interface Opening {
   conversationId: string;
   /** The commands that the user has sent since the conversation was opened. */
   commandIds: readonly string[];
-  /** The streamed text by message ID. It is only shown if the message turns out to answer one of `commandIds`. */
+  /**
+   * The streamed text by message ID. A text stays hidden until we know that its message answers one of `commandIds`.
+   */
   texts: ReadonlyMap<string, string>;
   wasReset: boolean;
 }
@@ -17,9 +19,12 @@ export interface AnswerPreviewState {
   preview: AnswerText | null;
   /** The answer whose streamed text is hidden, because its beginning may be missing. */
   suppressed: MessageRef | null;
-  /** The IDs of answers that are hidden because their text began to arrive while the conversation was being opened. */
+  /**
+   * The IDs of answers that aren't shown yet, because their text began to arrive while the conversation was still being
+   * opened.
+   */
   heldBack: readonly string[];
-  /** State that exists only after opening a conversation, until it is known which answer the agent is writing. */
+  /** Set from the opening of a conversation until it is known which answer the agent is writing. */
   opening: Opening | null;
 }
 
@@ -51,8 +56,8 @@ const removeId = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((held) => held !== id) : ids;
 
 /**
- * Adds a piece of streamed text to the answer that is shown. If it is still unknown which prompt the text answers,
- * stores it instead.
+ * Adds a piece of streamed text to the answer that is shown. If it isn't known yet which prompt the text answers, keeps
+ * the text until it is.
  */
 function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { conversationId, messageId, content } = answer;
@@ -165,8 +170,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Called once a newly opened conversation turns out to be idle or answering a prompt from elsewhere. Doesn't show the
- * streamed text of that answer, because its beginning may be missing.
+ * Called when it is known that a newly opened conversation is idle, or is answering a prompt that wasn't sent from this
+ * window. Hides the streamed text of that answer, because its beginning may be missing.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
@@ -177,8 +182,8 @@ function openWithOtherAnswer(
   const isShown = active !== null && isSame(state.preview, active);
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
-  // Doesn't decide yet which answer the agent is writing, because the stored text may belong to the prompt that the
-  // user has just sent.
+  // The streamed text may belong to the earlier answer or to the prompt that the user has just sent. Waits until this
+  // is known.
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
     return {
@@ -194,8 +199,7 @@ function openWithOtherAnswer(
 }
 
 /**
- * Decides whether to show an answer's streamed text in a conversation that was just opened. If the answer began before
- * that, its first words may be missing.
+ * When a conversation is opened in the middle of an answer, hides the streamed text if its beginning may be missing.
  */
 function applyOpeningProjection(
   state: AnswerPreviewState,
@@ -211,8 +215,8 @@ function applyOpeningProjection(
   const active = messageId ? { conversationId, messageId } : null;
   const isOwnPrompt = Boolean(activeId && opening.commandIds.includes(activeId));
   if (isOwnPrompt && active) return openWithOwnAnswer(state, opening, active);
-  // Only a checkpoint contains all of the conversation's commands, so don't decide which answer is being written before
-  // one arrives.
+  // Don't decide which answer is being written until a checkpoint has arrived, because only a checkpoint contains all
+  // of the conversation's commands.
   return kind === 'checkpoint' ? openWithOtherAnswer(state, opening, active) : state;
 }
 

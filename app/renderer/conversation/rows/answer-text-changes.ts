@@ -60,7 +60,9 @@ export function haveOnlyAnswerTextsChanged(
   );
 }
 
-/** Returns the row of a growing answer with the text that the conversation's state contains by now. */
+/**
+ * Returns the row of an answer that is still being written, updated with the latest text from the conversation's state.
+ */
 export function withLatestAnswerText(
   row: TranscriptRow,
   { commandsById }: ConversationActorState,

@@ -5,7 +5,7 @@ import type { AssistantTranscriptRow, TranscriptRow } from './transcript-row';
 export const hasAnswerText = ({ answerText, content }: AssistantTranscriptRow): boolean =>
   (answerText?.text ?? content).trim() !== '';
 
-/** Shows the streamed text of an answer in its row, until the service's record contains text. */
+/** Shows an answer's text in its row while it is being streamed, until the cloud service has saved the text. */
 export function applyAnswerPreview(
   rows: TranscriptRow[],
   preview: AnswerText | null,

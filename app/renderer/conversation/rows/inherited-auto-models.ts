@@ -22,8 +22,8 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
 }
 
 /**
- * Finds queued prompts that use the previous turn's model, which Auto (the automatic model selection) had chosen.
- * Returns the models by command ID.
+ * Finds queued prompts that reuse the model that Auto (the automatic model selection) chose for the previous turn.
+ * Returns these models by command ID.
  */
 export function findModelsInheritedFromPreviousTurn(
   orderedCommands: readonly ActorCommandEntry[],

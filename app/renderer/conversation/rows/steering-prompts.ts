@@ -22,8 +22,8 @@ export function findPromptPositionsInAnswer(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // If secrets were redacted from the prompt, no block matches its text exactly, so use one that matches no other
-    // prompt.
+    // Redacting secrets changes a prompt's text, so it may equal no block's text. In that case, takes a block that
+    // doesn't belong to any other prompt.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !promptsSentDuringTurn.some(({ content }) => content === data?.content),

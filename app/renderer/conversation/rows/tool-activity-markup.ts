@@ -87,8 +87,8 @@ function withoutElements(
  */
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
-  // The start positions of the open tags by name. A tag in the middle of a sentence is plain text, so it is stored as
-  // null.
+  // The start positions of the open tags, by name. The position is null for a tag in the middle of a sentence, which is
+  // plain text.
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;
   let followsRecap = true;

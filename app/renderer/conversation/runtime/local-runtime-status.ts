@@ -33,8 +33,8 @@ export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntim
 });
 
 /**
- * Converts the status from the main process to the one that the window shows. A runtime that was ready before is
- * reconnecting instead of starting.
+ * Converts the main process's status to the one that the window shows. If the runtime was ready before, "starting"
+ * becomes "reconnecting".
  */
 export function deriveLocalRuntimeStatus(
   sessionId: string | null,

@@ -13,7 +13,8 @@ export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
-  // Don't change the label during a short check. If the check times out, treat the location as unavailable.
+  // Keep showing the previous location while a short check is running. If the check times out, show the location as
+  // unavailable.
   useEffect(() => {
     if (!pendingId) return;
     const timers = [

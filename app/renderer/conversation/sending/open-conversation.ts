@@ -70,7 +70,7 @@ export class ConversationOpener {
     return target;
   }
 
-  /** Saves the prompt's model for a chat that has none, because no AI was available when the chat began. */
+  /** If no AI was available when the chat began, the chat has no model yet. Saves the model of the prompt for it. */
   private async saveModel({ id, model_selection, access_role }: Conversation): Promise<void> {
     const selection = this.page().inputs.model.lastingSelection();
     if (model_selection || !selection || access_role === 'collaborator') return;

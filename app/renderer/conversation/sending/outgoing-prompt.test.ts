@@ -22,7 +22,10 @@ function leave(
   return { draft, leaving: storeOutgoingPrompt(draft, chat) };
 }
 
-/** Restores the prompts after a crash. Returns the drafts, and the IDs of the chats with unsent prompts. */
+/**
+ * Restores what the user had typed before a crash. Returns the drafts, and the IDs of the chats that have prompts still
+ * to be sent.
+ */
 function recover(accountId: string) {
   recoverOutgoingPrompts(accountId);
   const kept = getUnsentTexts(accountId);

@@ -24,8 +24,8 @@ interface OutgoingRecord {
 
 export interface OutgoingPrompt {
   /**
-   * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. After a crash,
-   * the prompt is then restored in the conversation instead of the draft.
+   * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. From then on, a
+   * crash restores the prompt in that conversation, and not in the draft.
    */
   joinChat(conversationId: string): Promise<unknown> | undefined;
   end(): void;

@@ -6,7 +6,10 @@ import type { ConversationThreadStore } from '../thread/chat-thread';
 import type { PendingPrompts, PromptOrigin } from './pending-prompts';
 import type { SubmissionInputs } from './submission-inputs';
 
-/** The parts of a chat page that are needed to send prompts. They must be read again after each `await`. */
+/**
+ * The parts of a chat page that are needed to send prompts. They can change during an `await`, so read them again after
+ * it.
+ */
 export interface SendingPage extends PromptOrigin {
   accountId: string;
   /** The ID of the conversation in the page's URL, or null for a new chat. */

@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt after which this one will run, or null if there is none. */
+  /** The model of the prompt that runs directly before this one, or null if no prompt precedes this one. */
   queuedBehind: ModelSelection | null;
 }
 
@@ -108,7 +108,9 @@ export interface SubmissionInputs {
   isHeldBack?(): boolean;
   /** Scrolls to a prompt after it was sent. */
   showSent?(command: ActorCommand): void;
-  /** Called while the turn is being prepared. Returns false if the page doesn't show the turn yet. */
+  /**
+   * Called while the turn is being prepared, so that the page can show it. Returns false if the page can't show it yet.
+   */
   onTurnPreparing?(turn: TurnPreparation): boolean;
   onTurnPreparationFailed?(commandId: string): void;
   onWorkspaceProvisioningChange?(isProvisioning: boolean): void;

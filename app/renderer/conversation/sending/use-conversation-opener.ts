@@ -16,8 +16,7 @@ export function useGetOrCreateConversation({
   ...page
 }: EnsureConversationInputs): ConversationOpener['ensureConversation'] {
   const client = useQueryClient();
-  // The object that opens conversations is created only once, so it calls this function to read the page's current
-  // values.
+  // The `ConversationOpener` is created only once, so it must read the page's current values through this function.
   const latest = useLatest<OpeningPage>({
     ...page,
     createdConversationId: () => open.locallyCreatedConversationIdRef.current,

@@ -41,7 +41,10 @@ export type PromptSubmissionOperations = Pick<
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Resolves when the prompt that the user submitted after this one has been sent or put back into the composer. */
+  /**
+   * The prompt that the user submitted after this one. Resolves once that prompt was sent or put back into the
+   * composer.
+   */
   next?: Promise<void>;
 }
 

@@ -29,7 +29,10 @@ export interface ConversationThreadStore {
   readState(): ConversationActorState;
   subscribe(listener: () => void): () => void;
   localCommandSubmitted(command: ActorCommand): void;
-  /** Adds a prompt that was sent earlier, at its former place in the transcript if that is known. */
+  /**
+   * Shows a stored prompt again that the service hasn't confirmed yet. Puts it where it was in the transcript, if that
+   * is known.
+   */
   restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;
   submissionFailed(
     commandId: string,

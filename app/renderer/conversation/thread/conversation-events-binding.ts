@@ -23,8 +23,8 @@ const isAnswerText = (event: ConversationEvents['answerDelta'][0]): event is Ans
   typeof event.messageId === 'string' && typeof event.content === 'string';
 
 /**
- * Calls the page's handlers for the events of a conversation. Handles the events of one frame together. `getHandlers`
- * is called for each event, because the handlers change with each rendering. Returns a function that stops this.
+ * Calls the page's handlers for the events of a conversation, until the returned function is called. Events of the same
+ * frame are handled together. Calls `getHandlers` for each event, because the handlers change with each rendering.
  */
 export function subscribeToConversationEvents(
   transport: ConversationRealtimeTransport,

@@ -188,8 +188,8 @@ export class ConversationLoader {
   }
 
   private async retry(): Promise<void> {
-    // Before the refresh, runs the first load, which may use the offline copy. The refresh itself must reach the
-    // service.
+    // Finishes the first load before refreshing. The first load may use the offline copy, but a refresh must get its
+    // data from the service.
     if (!this.isHistoryLoaded) await this.load();
     if (this.isHistoryLoaded && !this.trouble.hasAny) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;

@@ -21,7 +21,8 @@ export function restorePendingPrompts(
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
     thread.restorePendingCommand(command, transcriptAnchorSequence);
     const restoredEntry = thread.readState().commandsById.get(command.command_id);
-    // Restores the stored error only if the command is still being submitted. Otherwise, the error is outdated.
+    // If the service has accepted the command, apply its receipt. Otherwise, restore the stored error, unless the
+    // command is no longer being submitted.
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && restoredEntry?.state === 'submitting') {
       // Uses the time when the prompt was sent, because the time of the failure isn't stored.

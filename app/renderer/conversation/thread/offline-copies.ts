@@ -74,7 +74,7 @@ export function createOfflineCopyWriter(client: QueryClient) {
     if (timers.has(conversationId)) write(conversationId);
   }
 
-  // Writes all pending copies before the page closes, so that everything on the screen can be read offline later.
+  // Before the page closes, saves everything on the screen that isn't saved yet, so that it can be read offline later.
   onBeforePageUnload(async () => {
     await Promise.all([...timers.keys()].map(writeWithPauses));
     await Promise.all(running);

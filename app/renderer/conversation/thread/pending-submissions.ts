@@ -55,8 +55,8 @@ function replacePending(
 }
 
 /**
- * Adds a prompt that is being sent. If it was sent before, it keeps its place in the transcript and can't be retried
- * automatically again.
+ * Adds a prompt that is being sent. A prompt that was sent before keeps its place in the transcript, and gets no second
+ * automatic retry.
  */
 export function registerPendingSubmission(
   client: QueryClient,

@@ -21,8 +21,8 @@ const endsActiveTurn = (cached: ActorProjection | undefined, next: ActorProjecti
   cached?.control.active_command_id !== next.control.active_command_id;
 
 /**
- * Stores the state of an open chat in the cache and on this device. Returns false if the cached state has a higher
- * revision, unless the new state was just read from the service (`authoritative`).
+ * Stores the state of an open chat in the cache and on this device. If the cached state has a higher revision, stores
+ * nothing and returns false. This doesn't apply to an `authoritative` state, which was just read from the service.
  */
 export function publishConversationState(
   client: QueryClient,

@@ -13,8 +13,8 @@ function getStatus(entry: ActorCommandEntry): QueuedMessageView['status'] {
 }
 
 /**
- * Returns the text that tells the user what a queued prompt is waiting for. Prompts for the running turn arrive one by
- * one, starting with the reserved one.
+ * Returns the text that says what a queued prompt is waiting for. Prompts for the running turn are delivered one at a
+ * time; the reserved prompt is the next to be delivered.
  */
 function getQueueLabel(
   entry: ActorCommandEntry,
@@ -39,7 +39,10 @@ function getQueueLabel(
     : 'Queued for the next turn';
 }
 
-/** Creates the view of a queued prompt. `position` is its place among the prompts that wait for a turn of their own. */
+/**
+ * Creates the view of a queued prompt. `position` is its place in the queue, not counting prompts that will be sent
+ * during the running turn.
+ */
 export function buildQueuedMessageView(
   entry: ActorCommandEntry,
   state: ConversationActorState,

@@ -34,7 +34,7 @@ export function persistUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // Ignores removed queries, because signing out clears the cache but must keep the stored prompts.
+    // Ignores removed queries. Signing out removes them all from the cache, but the stored prompts must remain.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const submissions: PendingSubmission[] = query.state.data ?? [];
     const unsent = submissions.filter(({ acceptance }) => !acceptance);

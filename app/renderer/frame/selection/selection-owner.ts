@@ -102,8 +102,8 @@ export class SelectionStore {
   };
 
   /**
-   * Changes the selection, and then the address and the stored project. The selection must come first, because
-   * functions that react to the new address read it.
+   * Changes the selection first, and then the address and the stored project. Functions that react to the new address
+   * need the new selection.
    */
   applyChange(step: (selection: SelectedChatAndProject) => SelectionChange): void {
     const before = this.current;

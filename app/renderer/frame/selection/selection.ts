@@ -22,8 +22,8 @@ export interface SelectionChange {
   selection: SelectedChatAndProject;
   route?: string;
   /**
-   * Whether the previous address is no longer valid. If so, the new one replaces it in the history, so that going back
-   * doesn't lead there.
+   * Whether the previous address is no longer valid. If so, it is removed from the history, so that the user can't go
+   * back to it.
    */
   isPlaceGone?: boolean;
 }
@@ -123,7 +123,7 @@ export const getSelectionForConversation = (
   route: getChatRoute(conversationId),
 });
 
-/** Opens a project with a new chat. */
+/** Returns the selection that opens a project with a new chat. */
 export const getSelectionForProject = (
   selection: SelectedChatAndProject,
   project: Project | null,
@@ -158,8 +158,8 @@ export function getSelectionAfterConversationCreation(
 }
 
 /**
- * Returns the selection after a conversation was closed. It is unchanged if another conversation is open. Open settings
- * stay open.
+ * Returns what the window shows after a conversation was closed. This changes only if that conversation was the open
+ * one. If the settings are open, they stay open.
  */
 export function getSelectionWithoutConversation(
   selection: SelectedChatAndProject,
@@ -214,7 +214,7 @@ export function getSelectionAfterProjectListChange(
     return { selection: conversationId ? withOtherProject : withoutConversation(withOtherProject) };
   }
 
-  // The user can no longer access any project.
+  // The user has lost access to all projects, so select none.
   const withoutProject = { ...selection, project: null };
   if (!conversationId) {
     return { selection: selectedProject ? withoutConversation(withoutProject) : withoutProject };

@@ -53,7 +53,10 @@ export interface ActiveProjectSurface {
   retryProjectLoad(): void;
 }
 
-/** Returns the project of the open chat, or the selected project if no chat is open, and where its files are. */
+/**
+ * Returns a project and the location of its files. This is the project of the open chat or, if no chat is open, the
+ * selected project.
+ */
 export function useActiveProjectSurface(
   { conversationId, project: selectedProject }: SelectedChatAndProject,
   activeConversation: Conversation | null,

@@ -190,7 +190,10 @@ export class WorkspaceTabsStore {
     return nextActiveTab;
   }
 
-  /** Also returns true if no project is selected, which is the case after the user has lost access to this project. */
+  /**
+   * Returns whether this project is selected. Also true if none is, because that happens when the user loses access to
+   * this project.
+   */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;
     const currentId = conversationId
