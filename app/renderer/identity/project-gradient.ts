@@ -38,8 +38,8 @@ export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 
 /**
- * Returns the CSS variables with a project's background and icon color. An unknown gradient was stored by a newer
- * version, and is replaced by the first one.
+ * Returns the CSS variables with a project's background and icon color. If this version doesn't know the gradient,
+ * because a newer version stored it, uses the first gradient of the list.
  */
 export function projectGradientStyle(gradient?: number | null): CSSProperties {
   const id = isGradient(gradient) ? gradient : 1;

@@ -11,7 +11,7 @@ export interface TypeAheadText {
 export const joinTypeAheadText = ({ submittedPrompts, unsubmittedText }: TypeAheadText): string =>
   [...submittedPrompts, unsubmittedText].filter(Boolean).join('\n\n');
 
-/** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
+/** When a page has loaded, focuses its main text field and inserts what the user typed in the meantime. */
 export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,

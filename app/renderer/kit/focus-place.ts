@@ -47,7 +47,10 @@ export function tryFocus(element: HTMLElement): boolean {
   return hasReceivedFocus || document.activeElement === element;
 }
 
-/** Focuses the first focusable element from the child at `index` onward, or else the closest one before it. */
+/**
+ * Focuses the child at `index` or an element in it. If that isn't possible, tries the elements after it, and then those
+ * before it.
+ */
 function focusNear(parent: Element, index: number): boolean {
   const childNow = parent.children[index];
   const isBefore = (stop: Element) =>

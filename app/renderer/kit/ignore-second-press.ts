@@ -10,8 +10,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * After a click or key press on `pressedElement`, ignores the second click of a double click and the repeated events of
- * a held key on all other elements. They could otherwise press a button that has just appeared in the same place.
+ * After a click or key press on `pressedElement`, keeps the second half of a double click, or a held key, from pressing
+ * another button that has just appeared in its place.
  */
 export function restrictDoublePressToElement(
   pressedElement: Element,

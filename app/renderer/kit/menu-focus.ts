@@ -1,6 +1,6 @@
 /**
- * Matches the elements of a menu that the arrow keys can reach. For a disabled item, which can't have the focus, this
- * is the wrapper that explains why it is disabled. Additional buttons in an item's row aren't matched.
+ * Matches the elements of a menu that the arrow keys can reach. Disabled items can't have the focus, so the wrapper
+ * that explains why they are disabled is matched instead. Additional buttons in an item's row aren't matched.
  */
 const stops = [
   ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled], .u-picker-row > .button)',

@@ -29,7 +29,7 @@ export function getToastOffset(controls: HTMLElement): number {
 
 const reserved = new Map<Element, number>();
 
-/** Moves the toasts above these controls. Pass a height of 0 to undo this. */
+/** Moves the toasts up by `offsetPx`, so that they don't cover these controls. Pass 0 to move them back. */
 export function moveToastsAboveControls(controls: Element, offsetPx: number): void {
   if (offsetPx > 0) reserved.set(controls, offsetPx);
   else reserved.delete(controls);

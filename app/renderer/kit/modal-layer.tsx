@@ -34,8 +34,8 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
       ref={layer}
       hidden
       onEscapeKeyDown={(event) => {
-        // This listener is called before the elements inside the modal receive the key. It only stores the event, and
-        // `onKeyDown` handles it later if no element has used it.
+        // This listener runs before those of the elements in the modal, so it only stores the event. `onKeyDown`
+        // handles it later, unless an element has used it.
         escapeForModal.current = event;
       }}
     />

@@ -116,7 +116,8 @@ function Panel({
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
           const { currentTarget: panel, nativeEvent } = event;
-          // React events also bubble from nested popovers, although these are elsewhere in the DOM.
+          // Ignore events from nested popovers. React passes them on to this panel, although their elements are outside
+          // it.
           if (!panel.contains(document.activeElement)) return;
           handleMenuNavigation(panel, nativeEvent);
           handleMenuTyping(panel, nativeEvent);

@@ -13,7 +13,7 @@ export function Separator({
       data-slot="separator"
       orientation={orientation}
       decorative={decorative}
-      // Hides the separator from screen readers, because the library only removes its role.
+      // Hides a decorative separator from screen readers. The library removes its role, but doesn't hide it.
       aria-hidden={decorative || undefined}
       className={classNames('separator', className)}
       {...props}

@@ -48,8 +48,8 @@ export function ShortcutTooltip({
   const [control, setControl] = useState<HTMLElement | null>(null);
   const [state, setState] = useState<'closed' | 'delayed-open' | 'instant-open'>('closed');
   /**
-   * The timer that opens the tooltip after a delay. After the tooltip was closed, it only starts again when the pointer
-   * has left the control.
+   * The timer that opens the tooltip after a delay. After the tooltip closes, the pointer must leave the control and
+   * return before the timer starts again.
    */
   const timer = useRef(0);
 

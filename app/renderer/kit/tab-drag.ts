@@ -60,8 +60,8 @@ export function startTabDrag(
   const slots = tabs.map((tab) => tab.offsetLeft);
   const startSlot = slots[from] ?? 0;
   const startScroll = viewport.scrollLeft;
-  // Don't scroll past the row's width before dragging. A tab dragged past the end widens the content, which would allow
-  // endless scrolling.
+  // Limits scrolling to the width that the row had before the drag. A tab dragged past the end widens the content,
+  // which would allow endless scrolling.
   const furthestScroll = viewport.scrollWidth - viewport.clientWidth;
   const bounds = viewport.getBoundingClientRect();
   const startX = press.clientX;

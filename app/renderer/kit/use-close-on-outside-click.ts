@@ -26,7 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Ignores this press until its `click` event, which follows `pointerup`, has been handled.
+        // Keeps ignoring this press until its `click` event has been handled, which comes after `pointerup`.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

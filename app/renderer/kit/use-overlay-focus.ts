@@ -26,8 +26,8 @@ const triggerOf = (surface: HTMLElement) =>
 
 export type SurfaceFocus = {
   /**
-   * The element next to which the menu or dialog opens. If no element has the focus when it opens, the anchor gets the
-   * focus when it closes.
+   * The element next to which the menu or dialog opens. On closing, the focus returns to the element that had it
+   * before, or to the anchor if there was none.
    */
   anchor?: Element;
   hasTrigger?: boolean;
@@ -84,7 +84,7 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       runOnceWindowHasFocus(returnFocus);
-      // The click that closes a menu can take the focus away again, so the focus is also returned after the click.
+      // Returns the focus a second time, after the click that closed the menu, because that click can move the focus.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);

@@ -30,8 +30,8 @@ export function useGitHostSelection() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupOptions(answer.status));
       const { recovery, error } = answer.status.app;
-      // “retry” means that the state of the GitHub connection can't be determined at the moment. The error makes
-      // `retryUntilSuccess` request the state again.
+      // Throws, so that `retryUntilSuccess` tries again: “retry” means that the state of the GitHub connection is
+      // temporarily unknown.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);

@@ -25,8 +25,8 @@ import { ContextPillDrafts } from './context-pill-drafts';
 function pillOperations(drafts: ContextPillDrafts, draftKey: DraftStorageKey) {
   const { key } = draftKey;
   /**
-   * Applies a change to the context items. Returns false if `withChange` returns null, because the items would exceed a
-   * limit.
+   * Applies a change to the context items. `withChange` returns null if the items would exceed a limit. In that case,
+   * nothing changes and the result is false.
    */
   const change = (withChange: (held: ComposerPills) => ContextPill[] | null): boolean => {
     const pills = withChange(drafts.at(key));

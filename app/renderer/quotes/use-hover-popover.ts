@@ -6,8 +6,8 @@ const LEAVE_MS = 100;
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
 export function useHoverPopover(staysOpenOnPointerLeave: boolean) {
-  // `isPinned` is true if the popover was opened by a click instead of hovering. It isn't reset when the popover
-  // closes, because `leaveFocus` still needs it.
+  // `isPinned` is true if a click opened the popover, and false if hovering did. It keeps its value after closing,
+  // because `leaveFocus` then reads it to decide whether to move the focus.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
   const chip = useRef<HTMLElement>(null);
   const surface = useRef<HTMLDivElement>(null);

@@ -47,7 +47,7 @@ function useChosenChat(
   const [error, setError] = useState<string | null>(null);
   const choiceNumber = useRef(0);
   const isReading = useRef(false);
-  /** The prompts for the chosen chat that the user has already entered while it is loading. */
+  /** The prompts that the user has entered while the chosen chat is still loading. */
   const prompts = useRef<string[]>([]);
   const textBeforePrompt = useRef('');
   const readPrompt = () => input.current?.value.slice(textBeforePrompt.current.length) ?? '';

@@ -2,9 +2,9 @@
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Calls a function before the window closes or the page reloads. Before closing, the application waits briefly for the
- * promise that the function returns. The function may be called several times, and the page may stay open after all.
- * Returns a function that removes the callback.
+ * Calls `callback` before the window closes or the page reloads. If it returns a promise, the application waits for it
+ * briefly before closing. `callback` may be called several times, because the page can stay open after all. Returns a
+ * function that removes it.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

@@ -22,7 +22,7 @@ export interface SettingsSection {
   label: string;
   icon: IconGlyph;
   isListed?(isBillingEnabled: boolean): boolean;
-  /** For a section that isn't in the navigation: the section to highlight there instead. */
+  /** The section to highlight in the navigation while this one is open. Only set if this section isn't listed there. */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;

@@ -52,8 +52,8 @@ export interface AppSidebarProps {
   /** Reports the user's projects, or null while they are unknown. */
   onProjectsChange(projects: readonly Project[] | null): void;
   /**
-   * Called with a function that tries again if the projects couldn't be loaded, and with null as soon as they are
-   * available.
+   * If the projects couldn't be loaded, called with a function that loads them again. Called with null as soon as they
+   * are available.
    */
   onProjectsUnreadable(retry: (() => void) | null): void;
 }

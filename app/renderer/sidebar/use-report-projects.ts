@@ -12,8 +12,8 @@ export function emptyWorkspaceState({
 }
 
 /**
- * Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. `onProjectsChange` receives
- * null while the projects are unknown. If they can't be loaded, `onProjectsUnreadable` receives `retryLoading`.
+ * Reports the list of projects through the sidebar's callbacks: `onProjectsChange` receives the projects, or null while
+ * they are unknown. `onProjectsUnreadable` receives a retry function if loading fails.
  */
 export function useReportProjectListChanges(
   sidebarState: SidebarState,

@@ -8,7 +8,7 @@ export interface LoginColumnProps {
   title: string;
   /** Shown next to the title. */
   icon?: ReactNode;
-  /** Up to four elements below the title. They appear one after the other. */
+  /** Up to four items to show below the title, such as buttons. They appear one after the other. */
   entries: ReactNode[];
 }
 

@@ -15,7 +15,7 @@ const invitationStatus: Record<string, string> = {
   sent: 'Invited · awaiting acceptance',
 };
 
-/** Returns a link to the project that works on other computers, or null if there is none. */
+/** Returns a link that opens the project on any computer, or null if there is none. */
 export function projectLink(projectId: string, address: string = location.href): string | null {
   const link = new URL(address);
   if (!/^https?:$/.test(link.protocol) || isLoopbackUrl(address)) return null;

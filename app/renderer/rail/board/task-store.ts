@@ -36,7 +36,7 @@ export interface TaskBoardState {
   busyTaskIds: ReadonlySet<string>;
 }
 
-/** The project on screen, with its requests, which are canceled when another project is opened. */
+/** The project on screen and its running requests. They are canceled when the user opens another project. */
 interface Visit {
   projectId: string;
   controller: AbortController;

@@ -124,7 +124,8 @@ export class BrowserWorkspaceController {
     }
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
-    // If the chat has moved to another folder, keeps its page on screen until the browser of the new folder is ready.
+    // If the chat has moved to another folder, keeps showing the old folder's browser page until the new browser is
+    // ready.
     const previousWorkspace = isSameChat && canUseBrowser ? this.getView().workspace : null;
     this.view.publish({ ...noBrowser, canUseBrowser, workspace: previousWorkspace });
     void this.resolveForCurrentConversation();

@@ -168,7 +168,7 @@ it('an empty browser tab can start the project’s app, and shows why the app di
   const moved = { ...failed, url: 'http://localhost:4000/' };
   await emitState(moved, { previewConfig, previewRuntime });
   screen.getByText('Preview server isn’t responding');
-  // The app uses another port than usual, because that port was taken when the app started.
+  // The usual port was taken when the app started, so the app uses this one.
   const previewAddress = 'http://localhost:4000/';
   await emitState(moved, { previewConfig, previewRuntime, previewAddress });
   screen.getByText(/did not answer in time/);

@@ -15,8 +15,8 @@ interface PreviewPortConflictNoticeProps {
 }
 
 /**
- * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview uses
- * its port.
+ * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview is
+ * using the same port.
  */
 export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConflictNoticeProps) {
   const { view, startPreview } = useBrowser();

@@ -85,7 +85,8 @@ export function createProjectFileTab(
   const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // Passes an empty hash for an existing file, so that a "#" in its name isn't taken for a link to a line or heading.
+    // For an existing file, passes an empty hash. Without it, a "#" in the file's name would be taken for the start of
+    // a link to a line or heading.
     return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {

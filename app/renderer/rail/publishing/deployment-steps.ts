@@ -51,8 +51,8 @@ function deploymentStepState(
     const failedIndex = failureStage ? STAGES.indexOf(failureStage) : -1;
     if (stageIndex < failedIndex) return 'complete';
     const isFailedStage = stageIndex === failedIndex;
-    // The failed stage itself is pending while the deployment's result is still being checked, because
-    // `buildDeploymentSteps` shows a step for the check instead.
+    // While the deployment's result is still being checked, the failed stage is pending, and `buildDeploymentSteps`
+    // replaces it with a step for the check.
     return hasEnded && isFailedStage ? status : 'pending';
   }
   const currentIndex = STAGES.indexOf(status);
@@ -87,7 +87,8 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
-    // Finds the failed stage, or “Publishing” if the stage is unknown. “Reconciling” is shown in its place.
+    // Replaces the step of the failed stage with “Reconciling”. If the failed stage is unknown, replaces “Publishing”
+    // instead.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

@@ -62,8 +62,8 @@ export class DeploymentStore {
   };
 
   /**
-   * Sets whether the user is publishing something. Meanwhile, the list is reloaded often, so that the new deployment
-   * appears soon.
+   * Sets whether the user is publishing something. While this is true, the list is reloaded often, so that the new
+   * deployment appears soon.
    */
   setAwaited(isAwaited: boolean): void {
     this.isAwaited = isAwaited;

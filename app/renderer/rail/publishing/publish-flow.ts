@@ -135,7 +135,9 @@ function createQuestion(
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
-  /** The ID of the deployment that was the latest when this publish attempt began, to recognize the new one. */
+  /**
+   * The ID of the latest deployment before this publish attempt. Any other latest deployment is therefore the new one.
+   */
   runBefore?: string;
 }
 
@@ -148,7 +150,10 @@ export class PublishFlow {
   private readonly sending = new Map<string, Attempt>();
   /** Messages to show when the user returns to a project, by project ID. */
   private readonly notices = new Map<string, string>();
-  /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
+  /**
+   * The last publishing error of each chat, by the chat's folder or ID. Stored per chat, so that other chats of the
+   * project don't show it.
+   */
   private readonly failures = new Map<string, PublishFailure>();
   private readonly folders = new Map<
     string,
@@ -306,8 +311,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // A failure is hidden once the latest deployment changes. The refresh may have found a newer one, so store the
-      // failure again for that deployment.
+      // A failure is only shown for the deployment it was stored with. If the refresh found a newer deployment, store
+      // the failure for that one too.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }

@@ -11,7 +11,7 @@ interface PublishPanelTabsProps {
   environment?: ReactNode;
 }
 
-/** The tabs of the panel for publishing. The environment can only be opened once an app has been live. */
+/** The tabs of the publishing panel. The environment tab is disabled until an app has been live. */
 export function PublishPanelTabs({
   active,
   onChange,

@@ -114,8 +114,8 @@ export function getActionToEndDeployment(
 }
 
 /**
- * Returns whether the deployment can still be ended, because its state may have changed while the user was asked to
- * confirm.
+ * Returns whether the deployment can still be ended. Check this after the user has confirmed, because its state may
+ * have changed in the meantime.
  */
 export const canStillEndDeployment = (
   run: DeploymentRun | null,

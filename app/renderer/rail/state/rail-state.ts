@@ -193,7 +193,8 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   let newState = state;
   for (const tab of tabsWithoutPage) {
     const isActive = tab.instanceId === state.activeInstanceId;
-    // If the active tab's page closes, the tab shows the next page, or stays open without a page if there is none.
+    // When the active tab's page closes, show the browser's active page in this tab, unless another tab shows it. If no
+    // page is open, keep the tab open and empty.
     const staysOpen = isActive && (nextPage || openPages.length === 0);
     if (staysOpen) {
       newState = showPageInTab(newState, tab, nextPage);

@@ -3,8 +3,8 @@ import { isNonRetryableApiError } from '../session/api-error';
 const deletedIds = new Set<string>();
 
 /**
- * Deletes a chat or project, and remembers its ID. The service reports a deleted item in the same way as one to which
- * the user has lost access, and the ID lets the window tell them apart.
+ * Deletes a chat or project, and remembers its ID. Without the ID, the window couldn't tell a deleted item from one to
+ * which the user has lost access, because the service reports both in the same way.
  */
 export async function deleteChatOrProject(
   chatOrProjectId: string,

@@ -8,8 +8,8 @@ const TRANSFER_DELAY_MS = 200;
 const IGNORE_DELETED_CHAT_MS = 5000;
 
 /**
- * The purpose of an unsent text, such as a chat's draft. Each text is stored under its purpose and a second key, called
- * `place`. If the text belongs to a chat, `place` ends with the chat's ID.
+ * The purpose of an unsent text, such as a chat's draft. It is the first part of the text's storage key. The second
+ * part, `place`, ends with the chat's ID if there is one.
  */
 export type TextKind =
   | 'brief'

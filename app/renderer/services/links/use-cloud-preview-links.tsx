@@ -52,7 +52,7 @@ export function useCloudPreviewLinks() {
         context.openPreview(link);
         return true;
       },
-      /** The preview of the chat that contains this component, or null if there is none. */
+      /** The preview that belongs to the surrounding chat, or null if that chat has none. */
       current: resolveCloudPreviewLink(context?.conversationId ?? null, CLOUD_PREVIEW_LINK),
     }),
     [context, revision],

@@ -8,8 +8,8 @@ export interface AppRoute {
 const CONVERSATION_ID = /^[A-Za-z0-9_.:-]+$/;
 
 /**
- * Decodes a percent-encoded ID from the page's address. If it can't be decoded, or `isAllowed` rejects the result,
- * returns the text as it is.
+ * Decodes a percent-encoded ID from the page's address. Returns the ID without decoding it if decoding fails, or if
+ * `isAllowed` rejects the decoded ID.
  */
 function decodeOnce(text: string, isAllowed = (_decoded: string) => true): string {
   try {

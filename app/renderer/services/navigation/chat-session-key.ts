@@ -29,8 +29,8 @@ export const newDraftSessionKey = (projectId: string | null, suffix = freshSuffi
   `draft:${projectScope(projectId)}:${suffix}`;
 
 /**
- * Returns the project's ID from the session key of a new chat, or null if the chat has no project. Returns undefined if
- * the key belongs to an existing chat.
+ * Returns the project's ID from a chat's session key. Returns null for a new chat without a project, and undefined for
+ * an existing chat.
  */
 export function draftSessionProjectId(key: string): string | null | undefined {
   const projectId = DRAFT.exec(key)?.[1];

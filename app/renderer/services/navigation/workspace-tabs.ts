@@ -79,8 +79,8 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 }
 
 /**
- * Returns the index at which to insert a tab to the right of the project `after`. If `after` is null, this is the start
- * of the list. If that project has no tab, it is the end.
+ * Returns the index for a new tab to the right of project `after`: 0 if `after` is null, or the end of the list if
+ * `after` has no tab.
  */
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
@@ -162,8 +162,8 @@ function replaceOrAddTab<Project extends TabProject>(
 }
 
 /**
- * Adds a tab for the project `target`, unless it already has a tab. Also stores the open chat in the current project's
- * tab, which stays active. If no project is open, activates the tab of `target`.
+ * Adds a tab for the project `target` if it has none. The current project's tab stays active and remembers the open
+ * chat. If no project is open, the tab of `target` becomes active.
  */
 export function ensureProjectTab<Project extends TabProject>(
   tabs: Tabs<Project>,

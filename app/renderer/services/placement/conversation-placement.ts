@@ -1,7 +1,10 @@
 import type { Conversation } from '../cloud/conversations/conversation';
 import { currentDeviceId, currentOriginRuntimeId } from '../session/device-identity';
 
-/** Where a chat's agents work, relative to this computer. */
+/**
+ * Whether a chat's agents work on this computer (`local`), on another one or in the cloud (`remote`), or are being
+ * moved (`transition`).
+ */
 export type Placement =
   { kind: 'local' } | { kind: 'remote'; canSubmit: boolean } | { kind: 'transition' };
 
@@ -19,7 +22,7 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // If a runtime on this computer is disconnected, it is an old one that the current runtime has replaced.
+  // A disconnected runtime on this computer doesn't matter, because the current runtime has replaced it.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

@@ -31,8 +31,8 @@ export function getDefaultsForNewCodexSubscription(
 }
 
 /**
- * Returns whether the included credits should become the default, because a new account has neither an API key nor a
- * subscription.
+ * Returns whether the included credits should become the default. This is the case for a new account without an API key
+ * or a subscription.
  */
 export function shouldDefaultToIncludedCredits(
   readiness: CredentialReadiness,
@@ -46,8 +46,8 @@ export function shouldDefaultToIncludedCredits(
 }
 
 /**
- * Returns the settings that make the included credits the default. If any of these credits are left, also selects a
- * chat model that they can pay for.
+ * Returns the settings with which the included credits pay for prompts by default. If any of these credits are left,
+ * also selects a chat model that they can pay for.
  */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,

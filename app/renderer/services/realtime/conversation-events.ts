@@ -5,7 +5,7 @@ import type { EmittedEvent } from './simple-event-emitter';
 export type ProjectionSignalReason =
   'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
 
-/** Reports that the window may have missed changes to a chat's commands, so that it loads their state again. */
+/** Tells the window that it may have missed changes to a chat's commands. The window then loads their state again. */
 export interface CommandChangeEvent {
   conversationId: string;
   reason: ProjectionSignalReason;

@@ -42,8 +42,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Calls `setUp` with the transport for the chat's realtime updates, and again whenever that transport is replaced.
-   * The returned function cleans up and releases the transport.
+   * Gets the transport for the chat's realtime updates, and calls `setUp` with it. If the transport is replaced, calls
+   * `setUp` again with the new one. Call the returned function to clean up and release the transport.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

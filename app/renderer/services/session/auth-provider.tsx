@@ -9,8 +9,8 @@ import { useReportUserToAnalyticsAndSupport } from './use-report-user-to-service
 
 const actions = {
   /**
-   * Opens the sign-in page in the browser. In the desktop application, the user is signed in here as soon as they have
-   * finished there.
+   * Opens the sign-in page in the browser. When the user has signed in there, the desktop application is signed in
+   * automatically.
    */
   async startLogin(provider: AuthErrorProvider): Promise<void> {
     const auth = getSignInApi();

@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '../snapshot-store';
 
 /**
- * Increases when the user decides outside of the settings whether to share logs, so that the settings load the new
- * decision.
+ * Increases when the decision whether to share logs is made elsewhere than in the settings. The settings then load it
+ * again.
  */
 export const consentDecisions = createSnapshotStore(0);

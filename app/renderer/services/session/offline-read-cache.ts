@@ -67,7 +67,9 @@ export function onOfflineCopyUsed(listener: (path: string) => void): () => void 
 /** Runs writes one after the other if they have the same key. */
 const writeQueue = new KeyedQueue();
 
-/** Returns the ID of the signed-in user, or null outside the application, where no copies are saved. */
+/**
+ * Returns the ID of the signed-in user. Returns null in an ordinary browser, where nothing is saved for offline use.
+ */
 export function currentAccountUserId(): string | null {
   const { status, user } = authSession.getState();
   return isDesktopApplication() && status === 'authenticated' ? (user?.id ?? null) : null;

@@ -4,7 +4,10 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
   write(key: string, text: string): Promise<void>;
-  /** Stores a long text that was split at commas. Only writes the pieces that have changed since the last call. */
+  /**
+   * Stores a long text, passed as its comma-separated pieces. Only writes the pieces that have changed since the last
+   * call.
+   */
   writeList(key: string, commaSeparated: readonly string[]): Promise<void>;
   /** Removes all entries whose keys start with the prefix. */
   remove(prefix: string): Promise<void>;
@@ -17,8 +20,8 @@ const LAST_CHARACTER = '\uffff';
 const TIMEOUT_MS = 1000;
 
 /**
- * Runs a transaction with a single request, and returns its result. After an error or a timeout, returns undefined, but
- * a write may still succeed after a timeout.
+ * Runs a transaction with a single request, and returns its result. Returns undefined after an error or a timeout.
+ * After a timeout, a write may still succeed later.
  */
 function transact<Value>(
   mode: IDBTransactionMode,

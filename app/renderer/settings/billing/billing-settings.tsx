@@ -83,7 +83,7 @@ function RefreshButton({
   );
 }
 
-/** Shows what the account pays for, what is left of it, and what else can be bought. */
+/** Shows the account's plan, its remaining balance and the available purchases. */
 export function BillingSettings({ readiness, openSection }: SettingsSectionProps) {
   const { billing, credits } = useFreshBilling();
   const summary = billing.data;

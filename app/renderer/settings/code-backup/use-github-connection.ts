@@ -25,7 +25,7 @@ export function useGitHubConnection(isSettingsSectionOpen: boolean) {
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
-  /** Whether it is too late to cancel disconnecting the GitHub App. */
+  /** Whether the GitHub App is already being disconnected, so that the user can no longer cancel. */
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(

@@ -76,7 +76,10 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   };
 }
 
-/** Ignores an error of the cloud service if sharing diagnostics is already disabled on this computer. */
+/**
+ * Disables sharing diagnostics. If it is already disabled on this computer, nothing more is shared, so an error of the
+ * cloud service is ignored.
+ */
 async function disable(api: DiagnosticsApi): Promise<DiagnosticsConsentStatus> {
   try {
     return await api.setConsent(false);

@@ -32,7 +32,10 @@ const CHATGPT: ProviderSignInOptions = {
 };
 
 interface CodexOAuthControlProps {
-  /** Whether the user can connect a ChatGPT account. If one is already connected, it is shown anyway. */
+  /**
+   * Whether the user can connect a new ChatGPT account. An account that is already connected is shown even if this is
+   * false.
+   */
   isOffered: boolean;
   onCredentialStateChanged(): Promise<unknown>;
   reconnectRequest: ReconnectRequest | null;

@@ -16,7 +16,7 @@ import { getSharingHint, type SharingState, shareActionDisabledReason } from './
 
 export interface ProjectActionInputs {
   sharing: SharingState;
-  /** Whether the folder of the project whose menu is open no longer exists. */
+  /** Whether the project folder is missing on disk. This refers to the project whose menu is open. */
   isFolderMissing: boolean;
   /** The IDs of the projects whose files are being downloaded to this computer. */
   checkoutSetups: ReadonlySet<string>;

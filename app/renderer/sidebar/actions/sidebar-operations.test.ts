@@ -260,7 +260,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // Uses a separate project, because its removal never finishes and would block later removals of the same project.
+  // This removal never finishes. Use a separate project, so that it doesn't block the removals in other tests.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();

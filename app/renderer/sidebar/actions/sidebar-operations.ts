@@ -49,7 +49,9 @@ interface SidebarOperationInputs {
   /** Called after a chat was deleted, so that its page can be closed. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** Called if the open project couldn't be removed. Its page was already closed, and can now be opened again. */
+  /**
+   * Called if removing the open project failed. Its page was closed before the removal, so the callback can reopen it.
+   */
   onProjectKept(project: Project): void;
 }
 
@@ -150,9 +152,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   /**
-   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. Removes
-   * nothing if a prompt was sent or an agent has started to work after the question. Ignores further calls for the same
-   * item.
+   * Asks for confirmation, and then removes the chat or project after a few seconds, unless the user clicks “Undo”.
+   * Cancels the removal if a prompt is sent or an agent starts to work in the meantime. Ignores further calls for the
+   * same item.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,

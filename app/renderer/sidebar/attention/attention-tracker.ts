@@ -55,7 +55,7 @@ export class AttentionTracker {
     this.publish();
   }
 
-  /** Checks which of these chats have changed, and loads their latest results. */
+  /** Checks which of these chats have changed, and loads the latest results of their agents. */
   check = async (ids: readonly string[] = [...this.chats.keys()]): Promise<void> => {
     const idle = ids.filter((id) => !this.running.has(id));
     if (idle.length === 0) return;

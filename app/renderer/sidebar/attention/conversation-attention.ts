@@ -32,8 +32,8 @@ export const attentionSlotKey = (conversationId: string, { key }: ChatAttentionM
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
 /**
- * Returns the marker for the result of a chat's latest prompt, or null while the agent is working. Each result has its
- * own `key`, so that a result that the user has already seen isn't marked again.
+ * Returns the marker that tells the user how a chat's latest prompt ended, or null while the agent is working. Each
+ * result has its own `key`, so that it is marked only until the user has seen it.
  */
 export function conversationResultAttention({
   control,

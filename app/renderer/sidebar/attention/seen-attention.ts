@@ -14,7 +14,7 @@ function readTexts(storage: WindowStorage | null, key: string): Map<string, stri
   );
 }
 
-/** Remembers which attention markers of chats in the sidebar the user has already seen. */
+/** Remembers which chats' attention markers in the sidebar the user has already seen. */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
   private readonly baseline: Map<string, string>;

@@ -4,8 +4,8 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
 /**
- * Sends a request and returns whether the answer came from a saved offline copy. Only copies for matching paths count,
- * because other requests may run at the same time.
+ * Sends a request and returns whether the answer came from a saved offline copy. Other requests may run at the same
+ * time, so copies for other paths are ignored.
  */
 export async function detectOfflineCopy<Answer>(
   pathPattern: RegExp,

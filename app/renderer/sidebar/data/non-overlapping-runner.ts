@@ -1,4 +1,7 @@
-/** Returns functions that start `work` without overlapping runs. Callers that are waiting for the next run share it. */
+/**
+ * Returns functions that start `work`, but never twice at once. All calls of `fresh` during a run wait for the same
+ * further run.
+ */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let nextRun: Promise<void> | null = null;

@@ -17,7 +17,7 @@ interface ProjectChange {
   project: Project | null;
 }
 
-/** Updates the loaded projects with the changes that the user has made since they were requested. */
+/** Applies the changes that the user made while the projects were loading. */
 export function applyLaterProjectChanges(
   loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, ProjectChange>,

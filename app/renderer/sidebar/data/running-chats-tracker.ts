@@ -94,7 +94,7 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
       if (conversations.some(({ id }) => !activities.has(id))) void reconcile();
     },
 
-    /** Updates the state of the open chat, because its page knows earlier than the sidebar whether it is running. */
+    /** Updates whether the open chat is running. The chat's page knows this before the sidebar does. */
     setRunning(id: string, running: boolean): void {
       activities.set(id, { revision: activities.get(id)?.revision ?? -1, running });
       updates.ask();

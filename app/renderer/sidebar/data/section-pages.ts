@@ -45,8 +45,8 @@ export function expandedGroups(
 }
 
 /**
- * Returns a batch without IDs if no project is expanded, because a first request is still needed to load the pinned
- * chats.
+ * Divides the IDs of the expanded projects into batches, one for each request. There is always at least one batch,
+ * possibly empty, because the first request also loads the pinned chats.
  */
 export function batchExpandedProjectIds(
   keys: readonly string[],

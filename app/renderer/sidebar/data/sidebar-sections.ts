@@ -36,8 +36,8 @@ export function createSidebarSectionStore(
   const interrupted = new Set<string>();
 
   /**
-   * Marks the responses to all running requests as outdated. Returns a function that checks whether a request that
-   * starts now is still the current one.
+   * Makes the responses to all running requests outdated. Returns a function that tells whether `invalidate` has not
+   * been called again since, and the same project is still open.
    */
   function invalidate(): () => boolean {
     revision++;
@@ -135,8 +135,8 @@ export function createSidebarSectionStore(
     },
 
     /**
-     * Must be called after a chat was pinned or unpinned, because responses to earlier requests may not contain this
-     * change yet.
+     * Keeps a newly pinned chat in the list of pinned chats, even if a response to an earlier request doesn't contain
+     * it yet. Removes an unpinned chat from that list. Call this after the change was saved.
      */
     pinSaved(id: string, isPinned: boolean, scope: string | null): void {
       if (isPinned) pins.add(id, scope);

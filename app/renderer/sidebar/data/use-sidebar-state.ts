@@ -59,7 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // While a chat is loading, `activeConversationBusy` may wrongly be false, so its value isn't reliable yet.
+    // While a chat is loading, `activeConversationBusy` may be false although the chat is running. So only trust false
+    // once the chat has loaded.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -6,7 +6,10 @@ import './notices.css';
 interface SidebarNoticeStackProps {
   welcome?: ReactNode;
   usage?: ReactNode;
-  /** The notice about invitations. It is always rendered, so `hasInvitation` says whether it has any content. */
+  /**
+   * The notice about invitations. It is rendered even when it is empty, so check `hasInvitation` to find out whether it
+   * shows anything.
+   */
   invitation?: ReactNode;
   hasInvitation: boolean;
   aiTool?: ReactNode;

@@ -11,7 +11,7 @@ export interface ChatHost {
 }
 
 /**
- * Returns the name and avatar of a chat's host. If the chat contains no profile of its host, they are only known if the
+ * Returns the name and avatar of a chat's host. If the chat contains no profile of the host, this only works if the
  * host is the signed-in user.
  */
 export function getChatHost(

@@ -82,7 +82,8 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // Gives the tooltip a text without its button, which screen readers would otherwise announce twice.
+        // The tooltip's text for screen readers. It leaves out the button in the tooltip, because they would announce
+        // that twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

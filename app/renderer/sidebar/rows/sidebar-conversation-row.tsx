@@ -100,8 +100,8 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               aria-current={isActive ? 'page' : undefined}
               className="u-nav-row__main"
               onClick={(event) => {
-                // Ignores a second press of Enter, which could send the draft, because the chat's message field has the
-                // focus now.
+                // The chat's message field now has the focus, so a second press of Enter could send the draft. Ignore
+                // it.
                 restrictDoublePressToElement(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}

@@ -38,7 +38,8 @@ function MoreButton({
   onClick(): void;
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
-  // Remembers a click while the lists are being loaded or refreshed, and loads more chats afterwards.
+  // Whether the user has clicked to load more chats while the lists were being loaded or refreshed. The chats are then
+  // loaded afterwards.
   const [isRequested, setIsRequested] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {

@@ -23,8 +23,8 @@ interface RenderedDiagram {
   /** The rendered diagram, or null if it can't be rendered. */
   svg: string | null;
   /**
-   * The minimum height of the diagram, which is the height of the source text that is shown first. It keeps the text
-   * below from moving if the diagram is smaller.
+   * The minimum height of the diagram. It equals the height of the source text that is shown first, so that the text
+   * below doesn't move up when a smaller diagram replaces it.
    */
   leastHeight?: number;
 }

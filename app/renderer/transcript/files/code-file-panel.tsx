@@ -23,7 +23,7 @@ interface CodeFilePanelProps {
   /** The path of the file, relative to the project folder. */
   path: string;
   projectPath: string | null;
-  /** The chat through which the file is read if it is on another computer. */
+  /** If the file is on another computer, the chat through which it is read. */
   remoteConversationId?: string | null;
   /** The file is read again when this value changes. */
   refreshToken?: unknown;

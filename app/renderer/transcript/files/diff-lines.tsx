@@ -52,8 +52,8 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
   const shownCount = useLinesShown(lines.length, end);
-  // Highlights the complete old and new text rather than single lines. `places` maps each diff line to its line in one
-  // of them.
+  // Highlights the old and the new text as a whole, because single lines can't be highlighted correctly. `places` says
+  // where each diff line is in these texts.
   const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
     before: { code: before, words: useCodeTokens(before, language) },

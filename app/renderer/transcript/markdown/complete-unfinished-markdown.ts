@@ -112,7 +112,8 @@ export function completeUnfinishedMarkdown(text: string): string {
   const lastBlock = lines.slice(blockStart).join('\n');
   // Removes characters at the end that may become markdown, such as `-` or `*`.
   const clearText = lastBlock.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
-  // Formatting ends at the end of a table cell, so for a table row, only check its last cell for unclosed markers.
+  // Looks for unclosed markers. In a table row, only checks the last cell, because formatting never continues into the
+  // next cell.
   const lastCell = TABLE_ROW.test(clearText)
     ? clearText.slice(clearText.lastIndexOf('|'))
     : clearText;

@@ -15,7 +15,7 @@ export const styleRestOfSplitBlock = () => (tree: Root) => {
     continuedBlock.data = REST;
 };
 
-/** Puts the rest of a split list item into a list item without a bullet or number. */
+/** When a list item has been split in two, puts the second part into a list item without a bullet or number. */
 export const createSplitListItemPlugin = (isNumberedList: boolean) => () => (tree: Root) => {
   const children = tree.children as ListItem['children'];
   const item: ListItem = { type: 'listItem', spread: true, children, data: REST };

@@ -55,8 +55,8 @@ export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): numb
 }
 
 /**
- * Returns how many pieces will have been rendered after the next step. The number of pieces and the length of the text
- * in a step are limited, so that it doesn't block the window.
+ * Returns the number of pieces to render in total by the end of the next step. Each step is limited in pieces and text
+ * length, so that it doesn't block the window.
  */
 function countNext(
   pieces: readonly TextPiece[],

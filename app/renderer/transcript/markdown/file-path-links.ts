@@ -46,7 +46,7 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  // If trailing characters were cut off the path, the line number after them doesn't belong to it.
+  // If the path was shortened, the line number followed the removed characters, so it isn't the path's line number.
   const isShortened = path.length < matchedPath.length;
   if (!position || isShortened) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');

@@ -14,7 +14,7 @@ export interface MarkdownOptions {
   /** The path of the shown document. Its relative links start from its folder. */
   documentBasePath?: string;
   projectPath?: string;
-  /** Renders an image of the project. Without this component, such images become links. */
+  /** Renders an image file that is stored in the project. If absent, such images are shown as links. */
   Picture?: ComponentType<{ path: string; alt: string }>;
   /** Whether more text may arrive. Diagrams are only rendered when the text is complete. */
   isGrowing: boolean;

@@ -78,8 +78,8 @@ function parseAroundCode(text: string): Root {
     node.value = code;
     codeByLine.delete(line);
   });
-  // If the parser missed one of the removed code blocks, for example because it is within HTML, parse the complete text
-  // again.
+  // Code blocks are removed before parsing and put back afterwards. If one couldn't be put back, for example because it
+  // is within HTML, parse the complete text instead.
   return codeByLine.size === 0 ? tree : parser.parse(text);
 }
 

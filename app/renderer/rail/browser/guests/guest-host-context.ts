@@ -1,6 +1,6 @@
 import { createContext, use } from 'react';
 
-/** The place where a panel shows the page of its browser's active tab. */
+/** The area of a panel in which the active browser tab's page is displayed. */
 export interface ForegroundTarget {
   element: HTMLElement;
   workspaceId: string;

@@ -16,7 +16,7 @@ export const OFFLINE_NOTE =
 
 /** The state shared by the dialogs for adding and replacing environment variables. */
 export interface EnvironmentDialogState {
-  /** Whether the app is online. If so, it is published again when values are saved. */
+  /** Whether the app is currently published. If so, saving values publishes it again. */
   isOnline: boolean;
   open: boolean;
   busy: boolean;

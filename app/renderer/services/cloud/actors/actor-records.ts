@@ -22,9 +22,7 @@ export interface ActorCommandMetadata {
   preparation_elapsed_ms?: number;
   /** The command whose turn the user wants to repeat. */
   retry_of_command_id?: string;
-  /**
-   * How the use of the model is expected to be paid for. Missing if the user has selected the model instead of “Auto”.
-   */
+  /** How the use of the model is expected to be paid for. Only set if “Auto” chose the model. */
   routing_expected_funding_kind?: string;
   routing_expected_credential_provider?: string;
   routing_classifier?: string;

@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * The age is at least the measured preparation time. The difference between the timestamps can be less, if the clock
- * was set back.
+ * Returns the time since the command was created. If the clock was set back, this can be too short, so the measured
+ * preparation time is the minimum.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;

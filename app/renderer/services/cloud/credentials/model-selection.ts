@@ -9,7 +9,7 @@ export interface CatalogModel {
   model_id: string;
   label: string;
   provider: string;
-  /** The provider whose API key or sign-in gives access to the model, if it isn't `provider`. */
+  /** The provider whose API key or sign-in gives access to the model. Only set if it differs from `provider`. */
   personal_credential_provider?: string | null;
   user_selectable?: boolean;
   available?: boolean;
@@ -105,7 +105,10 @@ export const isModelEnabled = (
   { enabled_model_ids }: Pick<ProviderAvailability, 'enabled_model_ids'>,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
-/** Returns whether a model is available and the user has the credentials for it, even if they can't select it. */
+/**
+ * Returns whether a model is available and the user has the credentials for it. Doesn't check whether the user may
+ * select it.
+ */
 export function hasCredentialsForCatalogModel(
   model: CatalogModel,
   availability: ProviderAvailability,
