@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url';
 
 /**
- * Replaces the browser version of a package that decodes HTML entities. It needs `document`, which web workers don't
- * have.
+ * Replaces the browser version of the package that decodes HTML entities, because that version needs `document`, which
+ * web workers don't have.
  */
 export const moduleAliases = {
   'decode-named-character-reference': fileURLToPath(

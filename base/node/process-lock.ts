@@ -29,8 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // The process that created the guard folder has ended without deleting it, so deletes it now. Its age is negative
-    // if the clock was set back in the meantime.
+    // Deletes the guard folder if it is so old that its process must have ended without deleting it. The age can be
+    // negative if the clock was set back, so its absolute value is compared.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }

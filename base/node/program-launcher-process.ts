@@ -14,6 +14,5 @@ process.on('message', async ({ id, run }: RunRequest) => {
   process.send?.({ id, result } satisfies RunAnswer);
 });
 process.on('disconnect', () => process.exit());
-// Reports that this process is ready. The application may already have ended, for example because another instance of
-// it is running.
+// Reports to the parent process that this process is ready, unless the parent has already ended.
 if (process.connected) process.send?.('ready');

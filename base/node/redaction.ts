@@ -21,7 +21,7 @@ const toLowerCaseAscii = (text: string) =>
 
 interface Rule {
   variant: string;
-  /** The text to search for. It is in lower case if it is percent-encoded, because `%2F` and `%2f` mean the same. */
+  /** The text to search for. Percent-encoded text is stored in lower case, so that `%2F` and `%2f` both match. */
   sought: string;
   isEncoded: boolean;
   isShort: boolean;

@@ -260,7 +260,8 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // Waits one more turn of the event loop, because output may have arrived while this process was blocked.
+        // If this process was blocked, output may have arrived that it hasn't read yet. Waits one more turn of the
+        // event loop to read it.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -22,14 +22,14 @@ To allow such connections, for example from a reverse proxy, start this server i
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. Its user can't be determined then, but the server could still
- * read data that was sent before.
+ * Returns whether the client has reset the connection. After a reset, we can't tell which user the client belongs to,
+ * but data it sent earlier can still be read.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
 /**
- * The buffer for reading connection tables. It isn't smaller than a memory page, so that the system returns only
- * whole rows with each read.
+ * The buffer for reading connection tables. The system returns only whole rows if the buffer is at least as large as a
+ * memory page.
  */
 const tableBuffer = Buffer.alloc(65_536);
 
@@ -77,8 +77,8 @@ subscribe('net.server.socket', (message) => {
     // Connections to a Unix socket have no address. They are accepted, because they can't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // Also refuses a client that has already disconnected ("nobody"). It may belong to another user, and may have sent
-    // a request that changes something.
+    // Also refuses a client that has already disconnected, whose owner is reported as "nobody". It may belong to
+    // another user, and its request could still change something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
     if (end !== 'other-user' || hasPrintedNotice) return;
@@ -108,8 +108,8 @@ function listenOnIpv6(server: Server): void {
   )
     return;
   const additionalServer = createServerForAdditionalAddress(server);
-  // Replaces the `close` method of the server's handle, so that the IPv6 port is free immediately, and not only when
-  // all clients have disconnected.
+  // Normally, the IPv6 port stays in use until all clients have disconnected. Replaces the handle's `close` method to
+  // free the port at once.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {

@@ -79,8 +79,8 @@ it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
     for (const host of ['127.0.0.1', '127.0.0.2']) {
       expect(await requestAsOtherUser(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
-    // Checks that requests are also refused if the client disconnects immediately. It is then no longer in the
-    // connection tables when the server handles the request.
+    // Checks that requests are refused even if the client disconnects immediately. By the time the server handles such
+    // a request, the connection is gone from the connection tables.
     for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
       await sendRequestsAsOtherUser(Number(port), goodbye);
     }

@@ -2,8 +2,8 @@ let script: string | null = null;
 
 /**
  * Sets the script that makes servers refuse connections from other users of this computer, who could otherwise reach
- * every port. All Node.js servers that start from now on load the script. Does nothing on other systems than Linux,
- * because only Linux shows a program which user has connected to it.
+ * every port. All Node.js servers that start from now on load it. Only works on Linux, where a server can find out
+ * which user has connected.
  */
 export function restrictNewServersToCurrentUser(scriptPath: string): void {
   if (process.platform === 'linux') script = scriptPath;

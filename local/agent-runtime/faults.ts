@@ -44,8 +44,8 @@ export function createFaultInjector(faultsJson: string | undefined): FaultInject
     if (!fault || fault.times === 0) return await work();
     if (fault.times !== undefined) fault.times--;
     await sleep(fault.late_ms);
-    // With `after`, the fault happens after the work was done. Always combined with `crash`, `hang` or `fail`, because
-    // the call would otherwise continue and do the work again.
+    // If `after` is set, the fault happens after the work was done. It must be combined with `crash`, `hang` or `fail`,
+    // which end the call here. Otherwise, the work would be done twice.
     if (fault.after) await work();
     if (fault.crash) process.kill(process.pid, 'SIGKILL');
     if (fault.hang) await new Promise(() => {});

@@ -44,8 +44,8 @@ export interface CloudServiceOptions {
   /** The user's own GitHub App. */
   githubApp?: GitHubAppSettings | null;
   /**
-   * A hash that identifies this build of the service. If a different build is started, it replaces the running service,
-   * unless an application is using that one.
+   * A hash that identifies this build of the service. A service with a different build replaces the running one, unless
+   * an application is still using the running one.
    */
   build?: string;
   /** Whether tests can inject faults. Only the run mode "test" allows this. */

@@ -81,8 +81,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // A stored port shows that the service has run before, so an empty database then means lost data. Without one, an
-    // interrupted first start may have left the empty file.
+    // If a port is stored, the service has run before, so an empty database means lost data. If no port is stored, the
+    // empty file may come from an interrupted first start.
     if ((await readStoredPort(folder)) !== null) assertDatabaseNotEmpty(path);
     const database = openDatabase(path);
     return {

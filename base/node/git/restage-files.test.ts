@@ -76,8 +76,8 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
   });
 
   await commitAndKill('other.html');
-  // Dates the `git reset` in the next second, because git records only whole seconds, and the reset must be later than
-  // the note that lists the staged files.
+  // Gives the `git reset` a time in the next second. It must be later than the note that lists the staged files, and
+  // git records only whole seconds.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restoreStagedFilesAfterCrash(chat);

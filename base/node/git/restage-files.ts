@@ -61,7 +61,8 @@ export async function saveStagedFilesToRestoreLater(
   const entries = await runGitAndSplitOutputAtNul(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
-  // If this process is killed before it stages the files again, `restoreStagedFilesAfterCrash` does so from this note.
+  // Lists the files that are temporarily unstaged. If this process is killed before it stages them again,
+  // `restoreStagedFilesAfterCrash` uses this list to do so.
   const notePath = join(
     findGitFolder(root) ?? root,
     `vostrel-staged-${process.pid}-${randomUUID()}`,
@@ -100,7 +101,7 @@ async function wasReset(gitFolder: string, notePath: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-/** Stages the files that are listed in a note again, except for those that were committed in the meantime. */
+/** Restages the files listed in a note, except those that have been committed since. */
 async function stageUncommittedFiles(gitFolder: string, notePath: string): Promise<void> {
   const { head, entries } = JSON.parse(await readFile(notePath, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];

@@ -30,8 +30,8 @@ export interface MergedCommits {
   /** The commit whose changes are merged into the base. */
   head: string;
   /**
-   * The last commit of `head` whose changes an earlier squash merge has brought into `base`. They aren't merged again,
-   * because `base` may have reverted them since.
+   * The last commit of `head` that an earlier squash merge already brought into `base`. Commits up to this one aren't
+   * merged again, because `base` may have reverted them on purpose.
    */
   lastSquashMergedCommit?: string | null;
 }
@@ -121,8 +121,8 @@ export async function wasLatestMergeSquashed(
 }
 
 /**
- * Returns a commit that replaces `base` in the merge. Its history includes the last squash-merged commit, so that git
- * doesn't merge the same changes again.
+ * Creates a stand-in for `base` whose history includes the last squash-merged commit. Merging with it prevents git from
+ * applying the same changes twice.
  */
 async function createBaseWithSquashMergedCommits(
   repository: RepositoryForMerge,

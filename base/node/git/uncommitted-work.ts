@@ -50,8 +50,8 @@ export async function canDeleteSubmoduleWithoutLosingWork(
 }
 
 /**
- * Finds a submodule with files that git would delete when it changes a checkout from one commit to another. This
- * happens if the new commit has a file at the path of the submodule or of one of its parent folders.
+ * Finds a submodule whose files git would delete when switching the checkout to another commit. Git does so if the new
+ * commit has a file where the submodule or one of its parent folders is.
  */
 export async function findSubmoduleThatWouldLoseWork(
   checkoutRoot: string,
@@ -83,8 +83,8 @@ async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>
 }
 
 /**
- * Finds an ignored file that a merge would overwrite. Git has no option to prevent that if both branches have new
- * commits.
+ * Finds an ignored file that a merge would overwrite. When both branches have new commits, git has no option to protect
+ * such files.
  */
 async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string>) {
   if (added.size === 0) return undefined;
@@ -122,8 +122,8 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const added = new Set(await listChanged(root, [baseCommit, commit], 'A'));
   let endangeredPath = await findSubmoduleThatWouldLoseWork(root, baseCommit, commit);
   endangeredPath ??= await findEndangeredStagedFile(root, added);
-  // Only a real merge needs this check; for a fast-forward, `--no-overwrite-ignore` makes git protect ignored files
-  // itself.
+  // If only one branch has new commits, the merge is a fast-forward, and `--no-overwrite-ignore` makes git protect
+  // ignored files. Only a real merge needs this check.
   const bothHaveNewCommits = baseCommit !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);
   if (!endangeredPath) return;

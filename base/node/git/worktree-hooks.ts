@@ -33,7 +33,8 @@ export async function getHookPathSettings(
   // Only the git folder of a linked worktree contains the file `commondir`.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  // In a bare repository, for example, the git folder has another name, so `.git/hooks` can't refer to it.
+  // The path `.git/hooks` only works if the git folder is called `.git`, which isn't so in a bare repository, for
+  // example.
   if (basename(commonGitFolder) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.

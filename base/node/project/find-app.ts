@@ -10,8 +10,8 @@ import type { ProjectFiles } from './project-files';
 export type App = { script: string } | { pages: string };
 
 /**
- * Files that show that a build has created a server. If other tools create a file with the same name, `madeBy` names
- * the package that must be installed. An asterisk stands for any folder name.
+ * Files that show that a build has created a server. If other tools create a file with the same name, it counts only if
+ * the project depends on the package in `madeBy`. An asterisk stands for any folder name.
  */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
@@ -40,8 +40,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * All folders in which builds create pages. Only files that the build has written count here, because some of these
- * folders, such as `public`, usually also contain files that don't come from a build.
+ * All folders in which builds create pages. Some, such as `public`, usually contain other files too, so only files
+ * written by the build are considered.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,
@@ -53,8 +53,8 @@ const BUILT_PAGE_FOLDERS = [
   'src/.vuepress/dist',
 ];
 /**
- * Folders that may contain the app, but also other pages, such as the project's documentation. They are searched only
- * if the project's index.html has no title by which the app could be recognized.
+ * Folders that may contain either the app or other pages, such as documentation. Searched only if the project's
+ * index.html has no title that identifies the app.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -100,9 +100,8 @@ export async function findAppServerOrStaticPages(
 const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
- * Finds a page that the build has created in a folder with an unusual name. If `title` is given, the page must have
- * that title. Otherwise, only folders at the top level are searched, because pages in deeper folders may belong to a
- * server.
+ * Finds a built page in a folder with an unusual name. With `title`, searches the top two levels of folders for a page
+ * with that title. Without it, searches only top-level folders, because deeper pages may belong to a server.
  */
 async function findBuiltPage(
   files: ProjectFiles,

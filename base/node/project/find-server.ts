@@ -87,8 +87,8 @@ const FUNCTION: ServerSigns = {
 };
 
 /**
- * Matches folders that aren't searched: installed packages, tests, examples, and all names with a dot, which are
- * usually files.
+ * Matches names that aren't searched as folders: installed packages, tests and examples. Also skips names that contain
+ * a dot, because they usually belong to files.
  */
 const IGNORED_FOLDERS =
   /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;

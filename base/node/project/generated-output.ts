@@ -89,9 +89,8 @@ export function findFolderNamedLikeBuildOutput(path: string, isDirectory: boolea
 }
 
 /**
- * Returns whether a path is in a folder of generated files, which a program can create again. For a folder with an
- * ambiguous name, `isKept` returns whether it contains the user's own files. Without `isKept`, all such folders count
- * as generated.
+ * Returns whether a path is in a folder of generated files, such as build output. Some folder names are also used for
+ * the user's own files: `isKept` tells whether that is the case. Without it, such folders count as generated.
  */
 export function generatedDirectory(
   path: string,

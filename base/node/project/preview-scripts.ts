@@ -48,8 +48,8 @@ export function isScriptOnlyForPreviews(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that uses the variable PORT isn't only for previews, because a host can start the published app with it
-  // too.
+  // A script that uses PORT can also start the published app, because hosts set PORT too. So it doesn't count as
+  // preview-only.
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
@@ -58,7 +58,7 @@ export function isScriptOnlyForPreviews(
     const { [scriptOrProgram]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(scriptOrProgram);
-    // The script "build" doesn't start a server, so it may be part of a script for previews.
+    // A "build" script doesn't start a server, so a script that calls it may still be only for previews.
     return scriptOrProgram === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
   });
 }

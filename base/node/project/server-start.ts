@@ -21,8 +21,8 @@ interface ServerStartCommands {
 
 const USES_PORT_VARIABLE = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
 /**
- * Matches Python files that do more than start the server when they are run directly. For example, they may create
- * database tables.
+ * Matches Python files that, when run directly, do other work besides starting the server, such as creating database
+ * tables.
  */
 const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
 /** Matches Python files that run the server in a separate thread, next to another program such as a bot. */

@@ -55,8 +55,8 @@ function formatEntry(address: string, port: number): string {
 }
 
 /**
- * Returns a function that searches a connection table, or a part of one, for the user at the other end of a connection.
- * The function parses only one row, because it may run for every connection to a server.
+ * Returns a function that finds the user at the other end of a connection in a connection table, or in part of one. To
+ * be fast enough to run for every connection, it parses only the matching row.
  */
 export function createSearchForConnectionOwner(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionAddresses,
@@ -65,8 +65,8 @@ export function createSearchForConnectionOwner(
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);
-  // In the system's connection table, the row of the connection's other end begins with its own address. IPv4 addresses
-  // may also be listed in their IPv6 form.
+  // The connection table has one row for each end of a connection. The other end's row starts with the other end's
+  // address, which may be IPv4 or the same address in IPv6 form.
   const possibleColumns = ['', IPV4_PREFIX].map(
     (prefix) => ` ${prefix}${remoteEntry} ${prefix}${localEntry} `,
   );

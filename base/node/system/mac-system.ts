@@ -33,7 +33,7 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
   return listeners;
 }
 
-/** Returns whether a program of the current user has the other end of a connection on this computer. */
+/** Returns whether the program at the other end of a local connection belongs to the current user. */
 export async function isConnectedProgramOwnedByCurrentUser(
   { remoteAddress = '', remotePort, localAddress = '', localPort }: ConnectionAddresses,
   run = runProgram,

@@ -151,7 +151,8 @@ function createFailure(status: number | undefined, error: Fields, sentence: stri
 export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
-    // With an invalid certificate, the server isn't the provider's own, but for example a company's proxy.
+    // An invalid certificate means that something else has responded instead of the provider, such as a company's
+    // proxy.
     const isCertificateError = /CERT|SELF_SIGNED/.test(String(toRecord(cause).code));
     if (isCertificateError) return new ProviderFailure('foreign');
   }

@@ -22,7 +22,7 @@ export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptConnect
 export interface ProviderRequestSettings {
   model: LanguageModel;
   options: Record<string, Record<string, JSONValue>>;
-  /** Whether requests must mark the messages that the provider should cache. */
+  /** Whether the provider caches only messages that the request marks for caching. */
   wantsCacheMarks: boolean;
   /** Whether the model's reasoning text is meant to be displayed to the user. */
   showsThoughts: boolean;

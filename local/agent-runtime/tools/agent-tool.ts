@@ -106,8 +106,8 @@ export interface AgentTool extends OfferedTool {
   /** Whether the tool changes nothing, so that several of its calls can run in parallel. */
   onlyReads?: boolean;
   /**
-   * Whether the tool works in the chat's folder. If so, the chat gets a folder of its own before the tool first changes
-   * a file.
+   * Whether the tool works on the chat's files. If so, the chat usually gets its own copy of the project before the
+   * tool first changes a file.
    */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;

@@ -64,7 +64,8 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
   const decodedResult = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const jsonResult = json[toolName];
-  // The JSON omits `success` when it is false, so checks the decoded result for the property.
+  // The JSON omits `success` both when it is false and when the result has no such property. Only the decoded result
+  // shows whether the property exists.
   const failed = 'success' in decodedResult && jsonResult?.success !== true;
   const content = { success: !failed, ...jsonResult };
   const text = toolName.startsWith('browser')

@@ -111,8 +111,8 @@ const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
 /**
- * Returns the lines that the agent knows after each `oldText` in a file was replaced by `newText`. `unchangedParts`
- * contains the text before, between and after the replaced passages.
+ * Replacing each `oldText` in a file with `newText` moves its lines. Returns which lines of the edited file the agent
+ * knows. `unchangedParts` contains the text before, between and after the replaced passages.
  */
 function findKnownLinesAfterEdit(
   seenLines: readonly LineRange[],

@@ -12,8 +12,8 @@ const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
- * Returns which parts of the author's identity (name, email address) git lacks in all of the command's folders. Only
- * these may be set as environment variables, because such variables override the git settings.
+ * Returns the parts of the author's identity (name, email address) that aren't set in any of the command's folders.
+ * Only these may be set as environment variables, because such variables override the git settings.
  */
 export async function findMissingGitIdentityParts(
   command: string,

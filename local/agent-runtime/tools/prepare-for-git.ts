@@ -31,8 +31,8 @@ export async function prepareCheckoutForGitCommand(
 ): Promise<GitCommandPreparation> {
   const startedAt = Date.now();
   if (!USES_GIT.test(command)) {
-    // Commands that don't name git may still run it indirectly, for example in a script, so flushes the branches that
-    // they have changed.
+    // Flushes the changed branches even if the command doesn't name git, because it may run git indirectly, for example
+    // in a script.
     return {
       leftOut: '',
       end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),

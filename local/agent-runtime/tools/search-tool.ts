@@ -120,7 +120,7 @@ function listFilesWithHiddenMatches(
   for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
-  // Begins with the files whose matches aren't shown, because the agent hasn't seen their names yet.
+  // First lists the files whose matches aren't shown, because the agent doesn't know their names yet.
   const remainingFiles = files
     .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))

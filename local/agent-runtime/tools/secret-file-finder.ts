@@ -9,8 +9,8 @@ import { isSecretFileName } from './secret-file-in-call';
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
 const MOST_AT_ONCE = 16;
 /**
- * A folder's content is remembered only if the folder last changed at least this long ago. After a more recent change,
- * the next one could have the same timestamp and be missed.
+ * How long a folder must have been unchanged before its content is cached. Two changes in quick succession can have the
+ * same timestamp, so the second one could be missed.
  */
 const SETTLED_MS = 3_000;
 /**

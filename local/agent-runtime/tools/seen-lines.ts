@@ -46,8 +46,8 @@ export function adjustSeenLinesAfterEdit(
 ): LineRange[] {
   const [first, last] = replacedLines;
   const shift = newLineCount - (last - first + 1);
-  // Cuts off each range at the replaced lines. A range that lies entirely after them gets an end before its start, and
-  // `joinLineRanges` removes it.
+  // Keeps only the part of each range before the replaced lines. For a range after them, this gives an end that is
+  // before the start, and `joinLineRanges` removes such ranges.
   const seenBefore = linesSeenByAgent.map(
     ([from, to]): LineRange => [from, Math.min(to, first - 1)],
   );

@@ -23,8 +23,8 @@ const NON_ASCII_SEQUENCE = /[^\0-\x7f]+/g;
 // encoding.
 const MAX_WESTERN_SEQUENCE = 2;
 /**
- * Matches a UTF-8 character that was decoded as windows-1252. A match shows that the file is UTF-8 with an invalid byte
- * somewhere else.
+ * Matches a UTF-8 character that was decoded as windows-1252. If there is a match, the file is really UTF-8, and was
+ * only misread because it has an invalid byte elsewhere.
  */
 const UTF8_CHARACTER = /[\xc2-\xdf][\x80-\xbf]/;
 const DIFF_TIME_MS = 2_000;

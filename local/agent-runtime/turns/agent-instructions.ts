@@ -34,8 +34,8 @@ export function createAgentInstructions(
     ...(isDelegated ? FOR_SUBAGENT : FOR_THE_USER),
     `Today is ${today.toISOString().slice(0, 10)}.`,
   ];
-  // These instructions contain no absolute path. If the chat moves to a worktree later, commands with the old path
-  // would change the wrong files.
+  // Leave absolute paths out of these instructions. Otherwise, if the chat moves to a worktree later, the agent could
+  // still use the old path and change the wrong files.
   const folderInstructions = hasFolder
     ? [
         'Paths are relative to the project. The file tools cannot read or write anything outside of it.',

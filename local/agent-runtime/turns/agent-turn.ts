@@ -62,8 +62,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   try {
     for await (const part of output) {
       signal.throwIfAborted();
-      // If the model's answer is requested again, keeps the output of the failed attempt until new output arrives, so
-      // that the user can still read it.
+      // If the model has to answer again, the output of the failed attempt stays visible until new output arrives.
       if (isRestarting && part.type !== 'pause' && part.type !== 'again') {
         timeline.restartStep();
         turn.onNarration();
@@ -122,7 +121,10 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   }
 }
 
-/** Changes the conversation so that the provider may accept it. Returns false if there was nothing to change. */
+/**
+ * Changes the conversation in a way that could make the provider accept it. Returns false if there was nothing to
+ * change.
+ */
 type Remedy = (refusal: ProviderFailure) => Promise<boolean>;
 
 async function applyNextRemedy(remedies: Remedy[], refusal: ProviderFailure): Promise<boolean> {

@@ -6,7 +6,10 @@ import { RunningTurn, type TurnServices, type TurnStart } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
-/** The time limit for ending the turns when the user quits, because the desktop waits for this process. */
+/**
+ * The time limit for ending the turns when the user quits. It is short, because the desktop doesn't close until this
+ * process has ended.
+ */
 const LONGEST_LEAVE_MS = 400;
 
 /**

@@ -44,7 +44,8 @@ export function createDelegateTaskTool(
     view: ({ title }) => ({ verb: 'Delegate', target: title }),
     async run({ title, role, task }, { signal }) {
       const body = {
-        // If the request is repeated, it has the same ID, so that the cloud service doesn't start a second subagent.
+        // The ID is created once and sent with each attempt, so that the cloud service doesn't start a second subagent
+        // if the request is repeated.
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
         asked_by_command_id: getPromptId(),

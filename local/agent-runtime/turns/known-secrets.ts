@@ -13,8 +13,8 @@ import type { WorkingFolder } from './working-folder';
 const SHORTEST = 8;
 const LARGEST_FILE = 256 * 1024;
 /**
- * The maximum number of values to search for in the project's files, because each value takes time. Short values come
- * first, because long ones, such as the lines of a key, rarely occur in other files.
+ * The maximum number of values to search for in the project's files, because each search takes time. If there are more,
+ * the shortest are searched for, because long ones, such as the lines of a key, rarely occur in other files.
  */
 const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
@@ -61,7 +61,8 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
     if (classifyFileRead(path) === 'read') publicTexts.add(text);
   }
   const allText = [...publicTexts].join('\n');
-  // Git reports only one of several overlapping matches, so searches the text that it found for each value again.
+  // If several values overlap in a file, git reports only one of them. So this checks for each value whether the
+  // reported text contains it.
   return values.filter((value) => allText.includes(value));
 }
 

@@ -24,8 +24,8 @@ export function needsPermission(
   accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // At these access levels, calls for the host need no permission. Those for a collaborator do, for example because
-  // they can read pages on which the host is signed in.
+  // At these access levels, the host's own calls need no permission. A collaborator's calls do, because they could, for
+  // example, read pages on which the host is signed in.
   if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
   if (accessLevel === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || accessLevel === 'anywhere';

@@ -413,9 +413,9 @@ export class RunningTurn {
   }
 
   /**
-   * Sets the folder in which the agent works, if there is one on this computer. If the chat's worktree is missing, the
-   * agent reads the project folder instead. The worktree is created again before the next change. Returns the
-   * conversation's own folder, or null if it doesn't exist.
+   * Sets the folder in which the agent works, if there is one on this computer. This is the project folder while the
+   * chat's worktree is missing. The worktree is created again before the next change. Returns the conversation's own
+   * folder, or null if that doesn't exist.
    */
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
     const { requests, paths, workingFolders } = this.#services;

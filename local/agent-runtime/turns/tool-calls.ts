@@ -288,7 +288,8 @@ async function runWithPermission(
   const isChange = tool.worksInFolder && !isReadOnlyAccessLevel(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
-    // The worktree may contain private files of the host from now on, so collaborators must not read all of it.
+    // From now on, the agent works for the host and may put private files into this worktree. So collaborators no
+    // longer get access to the whole worktree.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     news.push(workingFolder?.followOtherAgents() ?? '');
@@ -330,7 +331,8 @@ async function runCall(
       );
     }
     const view = tool.view(call.input);
-    // A call that uses a secret file may contain secrets itself, so the transcript shows only the file's name.
+    // If a call uses a secret file, its arguments may contain secrets too, so the transcript shows only the file's
+    // name.
     const viewWithoutSecrets = secretFile
       ? { ...view, verb: view.command ? 'Use' : view.verb, target: secretFile }
       : view;

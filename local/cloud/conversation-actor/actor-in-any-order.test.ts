@@ -216,7 +216,7 @@ function createWorld(mayLoseRuntime: boolean) {
     },
     active: () => state.active?.command.command_id,
     waiting: () => state.waiting.map((record) => record.command.command_id),
-    /** Connects the runtime, and lets it work without interruptions until all turns have ended. */
+    /** Connects the runtime, and lets it finish all turns. */
     settle() {
       connect();
       for (let n = 0; n < 10_000 && (state.active || state.waiting.length > 0); n += 1) {

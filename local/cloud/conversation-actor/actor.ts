@@ -41,8 +41,8 @@ export type ActorEvent =
       target?: CommandRecord | null;
     }
   /**
-   * A runtime's report about a turn. `finished` is the stored record of the turn's command if the turn has already
-   * ended.
+   * A runtime's report about a turn. If the turn has ended, `finished` is the stored record of its command, and
+   * otherwise null.
    */
   | { type: 'report'; report: TurnReport; finished: CommandRecord | null }
   | { type: 'steered'; commandId: string; steeringCommandId: string }
@@ -72,7 +72,7 @@ export type RuntimeOrder =
 
 export interface ActorStep {
   state: ActorState;
-  /** The records to store, including control commands, which aren't sent to subscribers. */
+  /** The records to store. They include control commands, although subscribers don't receive those. */
   changed: CommandRecord[];
   orders: RuntimeOrder[];
   /** The record of the command that has caused this step, or null if the step wasn't caused by a command. */
@@ -308,7 +308,7 @@ class Step {
     this.stopping = false;
   }
 
-  /** Cancels the queued prompts with which a stopped turn's subagents would have reported their results. */
+  /** When a turn is stopped, cancels the queued prompts that contain the results of its subagents. */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
       if (isUserPrompt(record.command) || getIdOfFirstAnswerToPrompt(record) !== requestTurn)
@@ -419,8 +419,7 @@ function promoteToSteering(step: Step, request: CommandRecord): void {
     !waitingPrompt.interrupt_reserved;
   step.accepted = step.save({ ...request, promotion_applied: canPromote });
   if (!waitingPrompt) return;
-  // Stores the result of the request with the waiting prompt, even if the prompt can't be turned into a steering
-  // message.
+  // Stores the result of the steering request with the waiting prompt, even if the request was refused.
   step.wait({
     ...waitingPrompt,
     latest_promotion_outcome: { applied: canPromote, actor_sequence: sequence },
@@ -491,8 +490,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const snapshot = createSnapshot(step, turn, report);
   if (!runningTurn) {
-    // Accepts a report after the turn has ended only if it keeps the status. Such a report may add suggestions to the
-    // answer.
+    // After the turn has ended, accepts only reports with the same status. They may add suggestions to the answer.
     const hasSameStatus = turn.snapshot?.status === report.status;
     if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {
@@ -573,7 +571,7 @@ function cancelPromptsOfAuthor(step: Step, authorId: string | null): void {
   const turn = step.active;
   if (!turn || !isAffected(turn)) return;
   const { hostReachable } = step.conditions;
-  // The runtime may have received this turn without reporting it before it was disconnected. In that case, it may still
+  // The runtime may have received this turn, but lost its connection before it could report that. It may then still
   // start the turn when it reconnects.
   const mayStartLater = !hostReachable && turn.snapshot === null;
   const mustEnd = isEverythingWithdrawn || mayStartLater;

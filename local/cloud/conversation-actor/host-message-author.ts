@@ -43,7 +43,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // Finds the answer that suggested this prompt by the prompt's text, because its turn wasn't found by ID.
+  // The turn with the suggestion wasn't found by its ID, so searches for an answer that suggests exactly this text.
   const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

@@ -43,7 +43,7 @@ function serializeProjection(
 
 /**
  * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains
- * commands that never ran, so that clients that have missed messages learn which ones were canceled.
+ * commands that never ran, so that clients that missed a cancellation learn of it.
  */
 export function checkpoint(
   store: ActorStore,

@@ -25,7 +25,8 @@ export function createRetryCommand(
   const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };
 
-  // Copies prompts that the service has sent, such as a subagent's result, but uses the model chosen for the retry.
+  // When a prompt that the service has sent is retried, such as a subagent's result, the retry copies the prompt but
+  // uses the newly chosen model.
   const { model_selection, retry_of_command_id } = command.metadata;
   const metadata: ConversationCommand['metadata'] = { ...original.metadata, retry_of_command_id };
   if (model_selection !== undefined) metadata.model_selection = model_selection;

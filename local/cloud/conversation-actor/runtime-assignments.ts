@@ -26,8 +26,8 @@ export interface RuntimeAssignmentOptions {
 }
 
 /**
- * Creates the event that tells a conversation's actor that a runtime has connected, and which of its turns still run
- * there.
+ * Creates the event that tells a conversation's actor that a runtime has connected, and which of the conversation's
+ * turns are still running on it.
  */
 function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string): ActorEvent {
   const alive = openTurns.filter((turn) => turn.conversation_id === conversationId);
@@ -128,8 +128,8 @@ export function createRuntimeAssignerForConversations(options: RuntimeAssignment
     },
 
     /**
-     * Moves all active conversations to their current hosts. Must stay synchronous, because a turn could otherwise
-     * start twice.
+     * Moves all active conversations to their current hosts. Must stay synchronous: if other code ran in between, a
+     * turn could start twice.
      */
     followHosts(): void {
       steps.flush();

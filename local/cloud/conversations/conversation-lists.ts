@@ -21,8 +21,8 @@ const HAS_PROMPT =
   'EXISTS (SELECT 1 FROM conversation_actors WHERE conversation_id = c.id AND last_prompt IS NOT NULL)';
 
 /**
- * The SQL condition that a conversation appears in the lists of the account ?1. Subagents' conversations never do.
- * Chats of a project that have neither a title nor a prompt are listed only for their creator.
+ * The SQL condition for listing a conversation for an account (parameter ?1). Excludes subagents' conversations.
+ * Project chats with neither a title nor a prompt are listed only for their creator.
  */
 const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
   OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;
@@ -34,7 +34,7 @@ const PINNED_FOR =
 const IN_GROUP = "coalesce(c.project_id, '') = ?2";
 
 const SECTIONS = {
-  // A pinned chat is also listed in the project that was open when the user pinned it.
+  // A pinned chat is listed in its own project, and also in the project that was open when the user pinned it.
   pinned: `c.status = 'active' AND ${LISTED} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
     SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id AND scope = ?2))`,
   recent: `c.status = 'active' AND ${LISTED} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,

@@ -150,7 +150,7 @@ export function createSubagentModule(
         });
       };
     });
-    // Stops the new subagent if the user stopped the turn while its agent was starting it.
+    // If the user stopped the turn while the subagent was being started, stops the subagent too.
     stopUnwanted(parentId);
     const delegation = store.find(parentId, id);
     if (!delegation) throw notFound();

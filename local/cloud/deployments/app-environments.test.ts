@@ -195,7 +195,7 @@ it('changed environment variables apply only after a successful deployment, and 
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
-  // Saves a new value while the app is offline, which must not publish the app again.
+  // Saves a new value while the app is offline. This must not publish the app again.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);

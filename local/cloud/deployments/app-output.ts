@@ -28,7 +28,7 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
         await appendFile(file, text, { mode: 0o600 });
         return;
       }
-      // Starts the log file over. The log in memory, which holds only the latest output, is written in its place.
+      // Empties the log file, and then writes the log from memory to it, which holds only the latest output.
       fileLength = 0;
       await writeFile(file, log.text, { mode: 0o600 });
     }

@@ -29,7 +29,7 @@ interface LiveSite {
 }
 
 interface Successor {
-  /** Whether the former version was stopped so that this one can start. */
+  /** Whether the previously live version was stopped so that this version can start. */
   hasFormerEnded: boolean;
   /** Resolves when the new version is live or has failed. */
   settled: Promise<void>;
@@ -45,8 +45,8 @@ const FIRST_PAUSE_MS = 10_000;
 /** How long a version can take to finish its responses before its program is ended. */
 const LAST_RESPONSES_MS = 5000;
 /**
- * How long a version can take to finish its responses after a new one has replaced it. The time is long, because
- * nothing has to wait until the former version ends.
+ * How long a replaced version can take to finish its responses. The limit is generous, because the new version is
+ * already running and doesn't wait for the old one.
  */
 export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
@@ -220,7 +220,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
   }
 
   return {
-    /** Starts the apps that were visited last. */
+    /** Starts the apps that were visited most recently, so that they are ready for the next visitor. */
     wake,
 
     /** Registers a version whose program has just been started, so that it receives requests. */
@@ -233,9 +233,9 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Replaces a version with the one that `startSuccessor` starts. If both can't run at the same time,
-     * `startSuccessor` first calls `endFormerVersion`, and requests wait. If the new version then fails, the former one
-     * starts again.
+     * Replaces a version with the one that `startSuccessor` starts. If only one of them can run at a time,
+     * `startSuccessor` calls `endFormerVersion` first, and requests wait. If the new version then fails, the former one
+     * is started again.
      */
     async replaceLiveVersion(
       former: Deployment,

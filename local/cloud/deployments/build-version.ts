@@ -65,8 +65,8 @@ export async function buildAppVersion(options: BuildOptions): Promise<void> {
   const env = {
     ...options.variables,
     NODE_ENV: 'production',
-    // Installs development dependencies in all folders, because some build scripts install packages in another folder
-    // and need them there.
+    // Installs development dependencies in all folders. Some build scripts install packages in another folder, and need
+    // its development dependencies too.
     NPM_CONFIG_INCLUDE: 'dev',
     ...programs,
   };

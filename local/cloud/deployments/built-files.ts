@@ -109,8 +109,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Adds files that an app has created at its first start to the record of built files. Leaves out files that may contain
- * visitors' data: only built code and files that are the same in the former version are added.
+ * Records the files that an app has created at its first start as built files. Adds only built code and files that are
+ * the same in the former version, because others may contain visitors' data.
  */
 export async function recordFilesBuiltAtFirstStart(
   appVersionFolder: string,
@@ -131,7 +131,7 @@ export async function recordFilesBuiltAtFirstStart(
       previousAppVersionFolder !== null &&
       (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // Treats new files like those that existed before the build, because the build hasn't created them.
+    // Files that are missing from the record were added after the build, so they don't count as created by it.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }

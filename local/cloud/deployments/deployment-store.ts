@@ -12,7 +12,8 @@ export interface Deployment {
   /** The user who published the version. */
   account_id: string;
   /**
-   * “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder, whatever its remote is.
+   * Where the commit is: “vostrel” for Vostrel Git, “github” for the user's project folder, even if its remote isn't on
+   * GitHub.
    */
   source_provider: 'vostrel' | 'github';
   commit_sha: string;
@@ -21,7 +22,7 @@ export interface Deployment {
   failure_stage: Stage | null;
   /** Explains to the user why the deployment failed. */
   error: string | null;
-  /** If a part of the live version doesn't work, explains the problem to the user. Otherwise null. */
+  /** A message for the user about a part of the live version that doesn't work, or null if everything works. */
   missing: string | null;
   /** The output of the deployment, which is stored when the deployment has ended. */
   log: string;

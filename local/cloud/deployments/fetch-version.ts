@@ -80,9 +80,9 @@ async function listSubmodules(checkout: string): Promise<{ path: string; commit:
 }
 
 /**
- * Checks out a commit in a new folder, with its submodules and Git LFS files. Copies submodules and large files from
- * the user's own checkouts, and leaves out those that the user has never fetched. Doesn't fetch any, because a commit
- * could contain any address for them.
+ * Checks out a commit in a new folder, with its submodules and Git LFS files. Copies these from the user's own
+ * checkouts and never downloads them, because the commit could name a malicious server. Leaves out whatever the user
+ * hasn't fetched.
  */
 export async function checkOutCommitWithSubmodules(
   repository: string,

@@ -26,8 +26,8 @@ beforeAll(async () => {
 afterAll(() => firstPage[Symbol.asyncDispose]());
 
 /**
- * Checks an app that serves these files. The text “500” stands for a response with this status, and an address stands
- * for a redirect.
+ * Checks an app that serves these files. Instead of a file's content, “500” makes the app respond with this status, and
+ * an address makes it redirect there.
  */
 function check(files: Files, requests: string[] = [], use = firstPage): Promise<string | null> {
   const site = {

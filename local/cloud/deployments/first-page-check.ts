@@ -14,7 +14,7 @@ export const EMPTY_PAGE = 'The first page is empty.';
 /** The time limit for a page, which may be in an endless loop. It is long, because some apps are slow at first. */
 const FIRST_PAGE_MS = 60_000;
 
-/** Public CDNs with libraries that many pages need. Requests to them are safe, because they store no data of apps. */
+/** Public CDNs with libraries that many pages need. Requests to them are safe: no app's data is stored there. */
 const LIBRARY_SITES =
   'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
 const SWITCHES = [
@@ -49,7 +49,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
   opening.catch(() => {});
 
   return {
-    /** Returns a remark for the user if a part doesn't work. Throws an error if visitors would see nothing. */
+    /** Returns a remark for the user if part of the app doesn't work. Throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;

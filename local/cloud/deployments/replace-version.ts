@@ -73,12 +73,12 @@ export async function replacePublishedVersion(
     const formerPorts = (await formerSite?.otherPorts()) ?? [];
     const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
     const isOver = () => signal.aborted || hasConflict();
-    // Waits until the new version listens on as many ports as the former one. Some servers don't report an error if
-    // their port is taken.
+    // Waits until the new version listens on as many ports as the former one. If there are fewer, a port was probably
+    // taken, which some servers don't report.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
-    // If both versions can run side by side, the old one didn't cause the new version's error, so don't retry without
-    // it.
+    // If both versions can run side by side, stopping the old one wouldn't fix the new one's error. So the start isn't
+    // tried again.
     const canRunTogether = hasAllServers && !hasConflict();
     if (canRunTogether || signal.aborted) {
       if (!newSite) throw startError;

@@ -39,7 +39,7 @@ export interface ContextCompactorOptions {
   memory: ConversationMemory;
   model: AgentModel;
   turnId: string;
-  /** The parts of each request besides the conversation, such as the instructions and the tools. */
+  /** Everything that a request contains in addition to the conversation, such as the instructions and the tools. */
   overhead: unknown;
   signal: AbortSignal;
   /** Called after the conversation was shortened, with its new approximate number of tokens. */

@@ -75,7 +75,7 @@ export function removeOldestFilesIfConversationIsTooLarge(
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  // The model hasn't seen the files that were added after its last output, so keep all of them.
+  // Keeps all files that were added after the model's last output, because the model hasn't seen them yet.
   let firstKeptIndex = 0;
   for (const sizes of fileSizes.slice(0, findIndexAfterLastModelOutput(entries))) {
     // Once the limit is reached, removes files from the context until it is half empty. Removing them one by one would

@@ -75,8 +75,8 @@ export function removeOversizedResults(
       return entry;
     }
     const isText = output.type === 'text' || output.type === 'error-text';
-    // Leaves out this result if an earlier one has been kept. Otherwise shortens it, so that the model can read at
-    // least a part of it.
+    // Leaves out results that don't fit. If no result has been kept so far, shortens this one instead, so that the
+    // model can read at least a part of it.
     if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
     remainingCharacters = 0;
     hasKeptResult = true;
