@@ -14,8 +14,8 @@ type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<rea
 const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
 
 /**
- * Creates an object with a function for each channel in the table. The function of an event adds a listener, and all
- * others send a request. A table may contain further tables, which become nested objects.
+ * Creates an object with one function per channel in the table. For an event channel, the function adds a listener; for
+ * any other channel, it sends a request. Nested tables become nested objects.
  */
 export function buildChannelApi<Table extends object>(
   endpoint: BridgeEndpoint,

@@ -166,7 +166,10 @@ export const BROWSER_ANNOTATION_IPC = {
     'browserWorkspace:annotation:cancel',
     1,
   ),
-  /** Sends the annotation being written each time its comment changes, or null if the user discards it. */
+  /**
+   * Sent each time the user changes the comment of an unfinished annotation. The mark is null if the user discards the
+   * annotation.
+   */
   onDraft: createEventChannel<{ modeId: string; mark: BrowserAnnotationResult | null }>(
     'browserWorkspace:annotation:draft',
   ),

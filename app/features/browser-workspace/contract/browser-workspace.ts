@@ -78,7 +78,7 @@ export interface BrowserWorkspaceStateSnapshot {
   previewRuntime: PreviewRuntimeRecord;
   /** The address at which the development server was last reachable with the current preview configuration. */
   previewAddress?: string;
-  /** Whether another chat's preview now runs at the address of this workspace's stopped preview. */
+  /** Whether this workspace's preview has stopped, and another chat's preview now uses its address. */
   isPreviewReplaced?: boolean;
   /**
    * Whether the preview configuration comes from the chat's previous folder, and the preview hasn't been started in the
@@ -121,7 +121,7 @@ export interface RebindRequest {
 export interface BrowserGuestRegistration {
   workspaceId: string;
   tabId: string;
-  /** The ID of the guest page, which is also the `contentsId` of the element that shows the page. */
+  /** The ID of the guest page. The element that shows the page has the same ID in `contentsId`. */
   webContentsId: number;
   /** The width and the height are either both set or both missing. */
   viewportWidth?: number;
@@ -278,8 +278,8 @@ export const BROWSER_WORKSPACE_IPC = {
     { success: true; waiting: WaitingChat[] } | BrowserFailure
   >('browserWorkspace:listEnvRequests', 0),
   /**
-   * Returns the user's oldest answer about environment values that the chat's agent hasn't received yet. Call
-   * `ackPendingEnvResumption` to get the next one.
+   * The user has answered the agent's request for environment values. Returns the oldest such answer that the agent
+   * hasn't received yet. Call `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: createRequestChannel<
     [conversationId: string],

@@ -1,4 +1,7 @@
-/** The messages between the main process and the script in guest pages that runs the agents' browser tools. */
+/**
+ * The messages that the main process exchanges with the script in guest pages. This script runs the agents' browser
+ * tools.
+ */
 
 export interface ElementQuery {
   /** A selector in the syntax of Playwright's selector engine. */
@@ -10,8 +13,8 @@ export interface ElementQuery {
   /** Whether the tool is waiting for an element that may not be on the page yet. */
   isToCome?: boolean;
   /**
-   * Whether this tool call has already found the element. If so, it keeps using it even if the row's text has changed,
-   * for example on hover.
+   * Whether this tool call has already found the element. If so, the call keeps using that element, even if the text of
+   * its row has changed.
    */
   isFound?: boolean;
 }
@@ -71,8 +74,8 @@ export interface SelectionRequest extends ElementQuery {
   values: string[];
   labels: string[];
   /**
-   * The token that authorizes the change. Without it, the page changes nothing, and only checks whether it still has
-   * the `expected` values.
+   * The token that authorizes the change. If it is missing, nothing is changed, and the page only checks whether the
+   * `expected` values are still present.
    */
   token?: string;
   expected?: string[];
@@ -118,8 +121,8 @@ export interface PageTools {
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
-   * Stops blocking clicks after a call with `guardsPress`. Returns an empty string if the click has reached the right
-   * element, and otherwise a description of the element that was in its place.
+   * Stops blocking clicks, which a call with `guardsPress` has started. Returns an empty string if the right element
+   * was clicked, otherwise a description of the element that was in its place.
    */
   endPress(): string;
   /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */

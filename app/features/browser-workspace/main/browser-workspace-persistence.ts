@@ -101,7 +101,8 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
-    // Pages that were moved here lose their cookies on restart, when they load in this workspace's partition.
+    // Pages that were moved here from another workspace still use that workspace's cookies. After a restart, they load
+    // in this workspace's partition and lose them.
     hasMovedPages: listOf(workspace.tabs).some(
       (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),

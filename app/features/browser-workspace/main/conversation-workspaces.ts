@@ -70,8 +70,8 @@ export class ConversationWorkspaces {
   };
 
   /**
-   * Called when the window has registered a moved tab's guest page in its new workspace. The tab is then closed in
-   * the previous one.
+   * Closes a moved tab in its old workspace. Called when the window has registered the tab's guest page in the new
+   * workspace.
    */
   closeMovedTab = (workspaceId: string, tabId: string): void => {
     const workspace = this.state.getWorkspace(workspaceId);
@@ -100,7 +100,7 @@ export class ConversationWorkspaces {
     return this.resolve({ conversationId, projectPath: isThere ? folder : projectPath });
   };
 
-  /** Gives the chat the browser workspace of another folder. The pages of the previous workspace stay there. */
+  /** Switches the chat to the browser workspace of another folder. Open pages stay in the previous workspace. */
   rebindConversationToProject = async (request: RebindRequest): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, projectPath, expectedBoundProjectPath, reveal = true } = request;
@@ -203,7 +203,10 @@ export class ConversationWorkspaces {
   private workspaceOf = (conversationId: string): BrowserWorkspaceRecord | undefined =>
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
-  /** Returns false if the user has another chat open next to this workspace. */
+  /**
+   * Returns whether the active tab of this workspace may be changed. It may not while the user has another chat open
+   * next to it.
+   */
   private canChangeActiveTab(
     { workspaceId }: BrowserWorkspaceRecord,
     conversationId: string,

@@ -16,8 +16,8 @@ function originsOf(address: string | null | undefined): string[] {
 }
 
 /**
- * Returns a function that checks whether a URL has an address of the workspace's development server. While the server
- * isn't running, such a URL may belong to another program.
+ * Returns a function that checks whether a URL has an address of the workspace's development server. The function also
+ * returns true while the server isn't running, although another program may then use the address.
  */
 export function createPreviewUrlMatcher({
   previewConfig,
@@ -31,7 +31,9 @@ export function createPreviewUrlMatcher({
   return (url) => origins.has(loopbackUrl(url)?.origin ?? '');
 }
 
-/** Returns whether the server of another workspace uses the address of this workspace's stopped server. */
+/**
+ * Returns whether another workspace's server now uses the address that this workspace's server had before it stopped.
+ */
 export function isPreviewAddressTaken(
   workspace: BrowserWorkspaceRecord,
   allWorkspaces: Iterable<BrowserWorkspaceRecord>,

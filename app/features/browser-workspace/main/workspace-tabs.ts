@@ -220,7 +220,8 @@ export class WorkspaceTabs {
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
       const page = URL.parse(tab.url);
-      // Also reloads pages that already have the new address, because they may show another program that was using it.
+      // Also reloads pages that are already at the new address. They may still show another program that used this
+      // address before.
       const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
       // Set `tab.url` before loading the page: the window finds the tab by its new URL.

@@ -35,7 +35,7 @@ export interface CheckoutRecord {
   realpath_key: string;
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
-  /** “worktree” if the main checkout couldn't be found, and “unknown” if the origin isn't on GitHub. */
+  /** “unknown” if the origin isn't on GitHub. “worktree” if it is, but the main checkout couldn't be found. */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
 }

@@ -21,7 +21,7 @@ export interface CustodyProbeAnswer {
   ghAccount: string | null;
   /** The full name of the GitHub repository that the folder already belongs to. */
   existingGitHubRepo: string | null;
-  /** Whether a branch is checked out that has at least one commit. */
+  /** Whether the checked-out branch has at least one commit. */
   pushEligible: boolean;
   /** A suggested name for a new repository on GitHub. */
   suggestedName: string;

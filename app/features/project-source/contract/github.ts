@@ -166,8 +166,8 @@ const onNothing = (name: string) => createRequestChannel<[], IpcResult>(name, 0)
 /** Channels for the connection to GitHub and for its repositories. */
 export const githubChannels = {
   /**
-   * Creates a GitHub repository for a project. Success only means that the attempt ended: check `provisioned` and
-   * `error`.
+   * Tries to create a GitHub repository for a project. The request succeeds even if no repository was created, so check
+   * `provisioned` and `error`.
    */
   ensureGitHubRepository: createRequestChannel<
     [request: GitHubRepositoryRequest],

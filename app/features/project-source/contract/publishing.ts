@@ -17,7 +17,10 @@ export type PublishWorkspaceResult = IpcResult<{
 
 /** A preview of what publishing the folder would do. */
 export interface PublishPlan {
-  /** True if the folder is known to contain an app. False means unknown until it is built. */
+  /**
+   * True if the folder is known to contain an app. If false, it may still contain one, which is only known after a
+   * build.
+   */
   isApp: boolean;
   /**
    * The changes that will be committed: some of the file names, starting with the user's own files, and the total

@@ -78,8 +78,8 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // Schedule a repaint even if the overlay was removed together with its dialog, because the repaint adds it to the
-      // page again.
+      // Schedule a repaint even if the overlay was removed from the page together with its dialog. The repaint adds the
+      // overlay again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });

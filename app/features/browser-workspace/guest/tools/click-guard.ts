@@ -12,8 +12,8 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * The time after which clicks are no longer blocked, even if `unblockClicksAndDescribeWrongElement` isn't called.
- * Otherwise, the user's own clicks could be blocked.
+ * Clicks are unblocked after this time at the latest, so that the user's own clicks work again even if
+ * `unblockClicksAndDescribeWrongElement` is never called.
  */
 const MAX_GUARD_MS = 2000;
 
@@ -61,8 +61,8 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // Reports a replaced element as an obstacle: if the page swaps it while the button is down, neither copy gets a
-    // click event.
+    // If the page replaces the element while the mouse button is down, neither the old nor the new element gets a
+    // click. This therefore counts as an obstacle.
     return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }

@@ -15,8 +15,9 @@ export interface ClickPoint extends Place {
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
 /**
- * Clickable elements that may contain other controls, such as a link around a card with a button. A click on such an
- * element must not hit the inner control. In all other elements, the inner control is usually the intended target.
+ * Clickable elements that may contain other controls, such as a link around a card with a button. A click on one of
+ * these must avoid the inner controls. In any other element, the click may hit them, because they are usually the
+ * target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
 const MAX_MARGIN = 48;
@@ -48,8 +49,8 @@ export function isLargerThanView(element: Element): boolean {
 }
 
 /**
- * Returns the center of an element and the centers of its lines. The center of a link that continues on the next line
- * may lie outside both lines.
+ * Returns the points to try for a click: the center of the element, and the center of each of its lines. If a link
+ * wraps, its overall center may lie outside the link.
  */
 const getCenters = (element: Element): Place[] => [
   isLargerThanView(element) ? getVisibleCenter(element) : getCenter(element),
@@ -97,7 +98,8 @@ function findCoveringElement(field: Element, place: Place): Element | null {
   }
   const boxRect = commonBox.getBoundingClientRect();
   const fieldRect = field.getBoundingClientRect();
-  // Treats the parent as part of the field if it is only slightly larger. For code editors, it may be much larger.
+  // Treats the parent as part of the field if it is only slightly larger than the field. The parent of a code editor
+  // may be much larger.
   const isBoxOfField =
     isCodeEditor(field) ||
     (boxRect.width <= fieldRect.width + MAX_MARGIN &&

@@ -44,7 +44,7 @@ export function collectDistinctTexts(
       const text = tidy(part);
       if (text) texts.push(text);
     } else if (skippedElements.has(part)) {
-      // An empty text marks the place of skipped elements, so that callers can find the texts between them.
+      // Adds one empty text for each run of skipped elements, so that callers can tell which texts were adjacent.
       if (texts.at(-1) !== '') texts.push('');
     } else if (!part.matches(IGNORED_ELEMENTS) && !part.matches(FILLED_IN)) {
       const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);

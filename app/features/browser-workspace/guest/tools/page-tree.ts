@@ -1,4 +1,4 @@
-/** Functions for the flat tree of a page, which contains shadow trees and slotted nodes where they are rendered. */
+/** Functions for the flat tree of a page: the tree as it is rendered, with shadow trees and slotted nodes in place. */
 
 export function getRenderedParent(node: Element | Text): Element | null {
   if (node.assignedSlot) return node.assignedSlot;

@@ -12,7 +12,7 @@ interface RememberedElement {
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** The number of levels from the element up to its row. */
+  /** How many ancestors up from the element its row is in the DOM. */
   rowHeight: number;
   rowText: string;
   /** The part of the row's text that is shown to the agent, such as a person's name. */
@@ -119,7 +119,7 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
 }
 
-/** Describes the row of each element: its parent element `height` levels up. Names each row after its rarest text. */
+/** Finds each element's row: its ancestor `height` levels up. Names a row after its text that is in the fewest rows. */
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
@@ -246,7 +246,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/** Finds the element that a snapshot listed with this locator. For an unknown locator, finds all matches. */
+/** Finds the element that a snapshot listed with this locator. If none listed it, returns all matching elements. */
 export function findElements(query: ElementQuery): FoundElements {
   const listed = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!listed) {

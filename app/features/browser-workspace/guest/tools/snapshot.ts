@@ -27,8 +27,8 @@ const MAX_DOCUMENT_BYTES = 18_000;
 const MIN_TEXT = 1000;
 
 /**
- * Matches cells that may be the days of a calendar. Some libraries give them no role, and a `tabindex` only to one of
- * them.
+ * Matches cells that may be the days of a calendar. Some libraries give the cells no role, and set `tabindex` on only
+ * one of them.
  */
 const DAY = '[role=grid] td:not([role],[tabindex],[aria-disabled=true])';
 

@@ -42,7 +42,10 @@ export class Visibility {
   /** Returns whether a node and all its parents are rendered, and none of them is transparent. */
   renderedBranch = (node: Element | Text): boolean => this.drawnAs(node) === 'seen';
 
-  /** Returns whether an element is rendered. If it is transparent, it may still contain fields that can be used. */
+  /**
+   * Returns whether an element is rendered. Also true for transparent elements, because they may contain fields that
+   * can be used.
+   */
   isRendered = (element: Element): boolean => this.drawnAs(element) !== 'not';
 
   private drawnAs(node: Element | Text): Drawn {

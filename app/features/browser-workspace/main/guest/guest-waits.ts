@@ -19,7 +19,7 @@ interface Wait {
 export class GuestWaits {
   private readonly waits = new Map<string, Wait>();
   private readonly promises = new Map<string, Promise<GuestContents>>();
-  /** The time at which the creation of each workspace's last guest page began. */
+  /** For each workspace, when the creation of its most recent guest page began. */
   private readonly begunAt = new Map<string, number>();
 
   /** Records that a guest page of this workspace is being created. */

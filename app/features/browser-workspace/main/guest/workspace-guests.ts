@@ -254,7 +254,7 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Counts this as an action of the user, who is then asked if the page requests confirmation before it is left.
+    // Counts this as an action of the user. If the page wants confirmation before it is left, the user is then asked.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});

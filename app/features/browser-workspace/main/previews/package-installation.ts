@@ -57,9 +57,9 @@ async function createInstallCommand(
 }
 
 /**
- * Returns a command that first installs the locked package versions, and then starts the server. Without
- * `projectManager`, uses the package manager that starts the server. Returns the original command if it doesn't start a
- * package manager or `npx`.
+ * Returns a command that installs the locked package versions and then starts the server. If `projectManager` is
+ * missing, installs with the package manager from the start command. Returns the original command if it starts neither
+ * a package manager nor `npx`.
  */
 async function bootstrapPreview(
   dependencyRoot: string,

@@ -44,8 +44,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // Compare timestamps too: only removing secrets from earlier output leaves `updatedAt` unchanged, and the window
-  // needs that update.
+  // If `updatedAt` is unchanged, secrets were removed from earlier output. The window needs this update, too.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

@@ -18,8 +18,8 @@ export const isSameOriginOrBothLocal = (url: string, otherOrigin: string): boole
   originOf(url) === otherOrigin || (isLoopbackUrl(url) && isLoopbackUrl(otherOrigin));
 
 /**
- * Returns what a tool call concerns, such as the site of its page. The agent runtime uses this when it asks the user
- * for permission.
+ * Returns details about the page that a tool call would use, such as its site. The agent runtime shows them when it
+ * asks the user for permission.
  */
 export function getPageDetailsForPermissionPrompt(
   targets: ToolTargets,

@@ -106,7 +106,7 @@ function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
 /** Reloads pages of previews that still show the project as it was before an agent changed its files. */
 export class OutdatedPages {
   /**
-   * Pages that aren't reloaded because the user has entered text, with the revision of the document that contains it.
+   * For each page that isn't reloaded because the user has entered text: the revision of the document with that text.
    */
   private readonly kept = new WeakMap<GuestContents, number>();
   private readonly changes = new Map<string, Change>();

@@ -14,7 +14,7 @@ interface PageSession {
   /** Increases whenever the page loads another document. */
   generation: number;
   revoked: boolean;
-  /** The elements of recent snapshots, with one JSON string for each snapshot. */
+  /** The elements of recent snapshots. Each string is the JSON text of all elements in one snapshot. */
   names: string[];
   /** Functions that cancel the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;

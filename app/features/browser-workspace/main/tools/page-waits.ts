@@ -100,7 +100,7 @@ async function poll(watch: Watch, label: string, check: () => Promise<boolean> |
     const url = guest.url() || watch.startUrl;
     const error = validateInteractionUrl(url);
     if (error) {
-      // The agent gets this address together with the error.
+      // Remember the address, so that the error for the agent can include it.
       watch.observed = url;
       throw new ToolFailure(error.code, error.message);
     }
@@ -202,8 +202,8 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
-  // When waiting for an element to appear, ignore selectors from earlier snapshots, because a new element may match one
-  // that belonged to another element.
+  // When waiting for an element to appear, ignore which element this selector meant in earlier snapshots. The new
+  // element may be a different one.
   const isToCome = name === 'visible' || name === 'attached';
   const request = { ...createElementQuery(locator), isToCome };
   const hasIndex = locator.index !== undefined;

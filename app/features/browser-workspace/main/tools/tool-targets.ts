@@ -52,8 +52,8 @@ export class ToolTargets {
   ) {}
 
   /**
-   * Returns the tab that the chat's agent uses by default. Chats in the same folder share a browser. The active tab
-   * may therefore belong to another chat, and must not be used then.
+   * Returns the tab that the chat's agent uses by default. This isn't always the active tab: chats in the same folder
+   * share a browser, so the active tab may belong to another chat.
    */
   findTabOfChat(workspace: BrowserWorkspaceRecord, chat: string): BrowserTabRecord | undefined {
     const active = findTab(workspace, workspace.activeTabId);
@@ -156,7 +156,10 @@ export class ToolTargets {
     };
   }
 
-  /** Returns whether the user has this chat, or no chat, open next to the browser. */
+  /**
+   * Returns whether the chat may change the active tab. It may not if the user has another chat open next to the
+   * browser.
+   */
   canChangeActiveTab({ workspaceId }: BrowserWorkspaceRecord, chat: string): boolean {
     const visibleChat = this.owner.chatOf(workspaceId);
     return visibleChat === null || visibleChat === chat;

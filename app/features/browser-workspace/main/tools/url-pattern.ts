@@ -13,10 +13,12 @@ function matchesGlob(text: string, pattern: string): boolean {
     const isWild = part.startsWith('*');
     for (let position = 0; position < size; position++) {
       const character = text[position - 1];
-      // A wildcard can match more than one character, so it can also extend a match that it has already made (`next`).
+      // A wildcard can match several characters, so it can also continue from a position that it has already reached
+      // itself (`next`).
       const reachedBefore = (isWild ? next : reachable)[position - 1] ?? 0;
       const matchesCharacter = isWild ? part !== '*' || character !== '/' : part === character;
-      // A wildcard may match nothing, so text positions that were reachable before it stay reachable.
+      // A wildcard may match nothing, so every position that the pattern could reach without it still counts as
+      // reached.
       next[position] = (isWild && reachable[position]) || (matchesCharacter ? reachedBefore : 0);
     }
     reachable = next;

@@ -59,7 +59,7 @@ beforeEach(async () => {
   await commitFile(folder, '.gitattributes', '*.md filter=own');
   await writeFile(join(folder, 'readme.md'), 'A Project');
   await runGit(['config', 'filter.own.clean', `touch ${ran()}; cat`], folder);
-  // Adds Vostrel's credential helper, which a folder keeps after its project was removed from Vostrel Git.
+  // Simulates a folder whose project was removed from Vostrel Git. Such a folder keeps Vostrel's credential helper.
   await runGit(['config', 'credential.helper', desktop.services.credentialHelper], folder);
 });
 

@@ -42,7 +42,7 @@ export function getDesktopSession({
     device: { deviceId: storage.getMachineId(), originRuntimeId: identity.runtimeId },
     generation: roots.registry.generation(),
     window: getMainWindow(),
-    // Returns false once any of these values differs from what it is now.
+    // Returns true as long as all of these values stay as they are now.
     isCurrent: createFence(
       roots.registry.generation,
       getBackend,

@@ -168,7 +168,8 @@ export async function discoverGitHubRepositoryIdentity(
 }
 
 /**
- * Returns the repository for which the GitHub App's credential in `env` is valid. Throws if GitHub returns another one.
+ * Returns the repository that the GitHub App's credential in `env` belongs to. Throws if GitHub reports a different
+ * repository.
  */
 export async function managedGithubCheckoutIdentity(
   fullName: string,

@@ -62,7 +62,7 @@ async function assertComplete(
 
   const changes = await git('status', '--porcelain', '--untracked-files=no');
   if (!changes || isComplete) return;
-  // If the download was interrupted, what looks like deleted files may just not have been downloaded.
+  // After an interrupted download, missing files may never have been downloaded, rather than deleted.
   const wasInterrupted = await readFileStatus(downloadMarker);
   if (wasInterrupted) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${downloadMarker}`);

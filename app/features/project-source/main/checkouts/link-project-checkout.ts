@@ -70,7 +70,7 @@ interface Selection {
   root: TrustedProjectRoot;
 }
 
-/** Links one project to a folder: lets the user choose it, checks it, and trusts it. */
+/** Links a project to a folder that the user chooses. Checks the folder, and then trusts it. */
 class CheckoutLink {
   private selection: Selection | null = null;
   private readonly githubGeneration: number | undefined;

@@ -34,8 +34,8 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
   );
 
 /**
- * Resolves a folder that the window has specified. It must be the checkout around the folder the user just picked, or a
- * new project's folder.
+ * Resolves a folder path sent by the window. Only accepts the checkout that contains the folder the user just picked,
+ * or the folder of a new project.
  */
 function resolveKnownFolder(
   known: KnownFolder,

@@ -27,7 +27,10 @@ export class ProjectOrigins {
   /** Records that the user has opened an existing folder, which must have a repository of its own. */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
-  /** Records that the user picked this folder, so it's treated like a project that Vostrel didn't create. */
+  /**
+   * Records that the user picked this folder. From then on, it has the same rules as a project that Vostrel didn't
+   * create.
+   */
   notePicked(root: TrustedProjectRoot): void {
     this.chosen = root;
     this.created.delete(canonicalPathKey(root.path));

@@ -22,7 +22,8 @@ export const getNewProjectPath = (homeFolder: string, name: string): string =>
  */
 export async function createProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
-    // Callers treat "EEXIST" as an existing project, but here it means that a file with this name exists.
+    // Removes the code "EEXIST", which callers would take for an existing project. Here it only means that a file has
+    // this name.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }

@@ -156,8 +156,8 @@ export async function backUpFolder(
     ref,
   }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
-  // Conflicts only matter in the project folder, because checkpoints of chats never become part of the project's
-  // history.
+  // In a chat's checkpoint, conflicts do no harm, because it never becomes part of the project's history. In the
+  // project folder, they count as a failure.
   if (pruneError || (conflicted && isProjectFolder)) {
     // Pass the cause to the log, so that the user can find the files that block the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });

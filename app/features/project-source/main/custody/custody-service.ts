@@ -60,8 +60,8 @@ export class ForgeCustodyService {
   }
 
   /**
-   * Backs a project up, and waits for the end of the backup. If another one is already running, returns at once, and
-   * the request is handled afterward. The outcome is reported by `onState`.
+   * Backs up a project, and waits until the backup ends. If a backup is already running, only queues the request and
+   * returns at once. `onState` reports the outcome.
    */
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;

@@ -135,8 +135,8 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the requested token
-    // isn't reused.
+    // Keeps the current map, because `forgetTokens` may replace it during the request. The token is then stored in the
+    // old map, and isn't reused.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
     const isUsable = cachedToken && isTokenValidForPush(cachedToken, this.now());

@@ -9,7 +9,9 @@ export type GetManagedGitConnection = (
   isCurrent: () => boolean,
 ) => Promise<ManagedGitConnection>;
 
-/** Creates the function that returns a checkout's connection. It throws while Vostrel Git isn't available. */
+/**
+ * Creates a function that returns a checkout's connection. The returned function throws if Vostrel Git isn't available.
+ */
 export const createManagedGitConnection =
   (
     broker: Pick<ForgeCredentialBroker, 'start' | 'connectionFor'>,

@@ -34,8 +34,8 @@ const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /**
- * Returns the URL and environment for a git command, with credentials from the checkout's session or, if there is none,
- * for that URL.
+ * Returns the URL and environment for a git command. Uses the credentials of the checkout's session. If there is no
+ * session, gets credentials for the URL.
  */
 export async function getGitUrlAndEnvironment(
   command: 'fetch' | 'push',
@@ -154,8 +154,8 @@ async function fetchBranch(
     const refspec = `+refs/${place}/${branch}:${ref}`;
     // Follows a redirect only for GitHub, which redirects requests for a renamed repository.
     const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
-    // With `fetch.unpackLimit`, git doesn't unpack the objects while they arrive. Otherwise, it would report no
-    // progress.
+    // `fetch.unpackLimit=1` makes git report its progress. Without it, git could unpack the objects while they arrive,
+    // and would report nothing.
     const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
     await ask([...settings, 'fetch', ...flags, transport.url, refspec]);
     const commit = await ask(['rev-parse', '--verify', ref]);

@@ -38,7 +38,7 @@ export type PushFailure =
 export type CheckpointPushOutcome = { status: 'pushed'; sha: string } | { status: PushFailure };
 
 const PUSHED_REF_PREFIX = 'refs/vostrel/pushed/';
-/** Returns the local ref for the last checkpoint under `ref` that the host has accepted. */
+/** Returns the name of the local ref that records which checkpoint of `ref` the host accepted last. */
 const getPushedRef = (ref: string): string =>
   PUSHED_REF_PREFIX + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
 const TIMEOUT_MS = 60_000;

@@ -21,10 +21,7 @@ export interface RepositoryApplicationScope extends HostActionRequest {
 
 const READS = ['repository.pr.list', 'repository.pr.details', 'repository.pr.files'];
 
-/**
- * Checks whether a host action only reads pull requests. It can then be ended at its deadline, because it changes
- * nothing.
- */
+/** Returns whether a host action only reads pull requests. Such an action can safely be stopped at its deadline. */
 export const isPullRequestRead = ({ operationName }: Pick<HostActionRequest, 'operationName'>) =>
   READS.includes(operationName);
 

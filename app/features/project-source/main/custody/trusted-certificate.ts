@@ -13,8 +13,8 @@ import {
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * The variable that keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. Another Vostrel
- * that is started by this one reads the user's value from here.
+ * This application replaces `GIT_SSL_CAINFO`, and keeps the user's own value in this variable. If it starts another
+ * Vostrel, that one can read the user's value here.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
@@ -39,7 +39,8 @@ export function createCertificateInstaller(
   const vostrelGitFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // Whether the variable already names a combined certificate file, because another Vostrel process started this one.
+  // Whether the certificate variable already points to our combined file, inherited from the Vostrel process that
+  // started this one.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 

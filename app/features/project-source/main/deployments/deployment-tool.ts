@@ -65,7 +65,8 @@ async function describeSentWork(workspace: string): Promise<string> {
   const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    // Describe them as files if the chat made all of these commits. `files` lists the user's own files in a commit.
+    // If the chat made all of these commits, say that they contain the user's files. Otherwise, say that the commits
+    // are the user's own.
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";

@@ -32,8 +32,8 @@ export interface DeploymentMerge {
   /** The branch from which the project is deployed. */
   branch: string;
   /**
-   * The last commit of the published branch that was already merged into the deployed branch through a pull request, or
-   * null.
+   * The newest commit of the published branch that a pull request has already merged into the deployed branch. Null if
+   * there is none.
    */
   mergedHead: string | null;
   remote: PinnedRemote;
@@ -135,8 +135,8 @@ async function createDivergedError(
 }
 
 /**
- * Fails if the user's own main branch has commits that GitHub lacks, even if GitHub also has newer ones. Publishing
- * must not push them without the user's consent. Ignores commits whose changes are also in the published branch.
+ * Throws if the user's own main branch has commits that GitHub lacks, because publishing must not push them without
+ * consent. Commits whose changes are already in the published branch don't count.
  */
 async function assertNoUnpushedCommits(
   merging: CommitMerger,
@@ -199,7 +199,7 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
   if (baseCommit === null) throw await createDivergedError(deploymentMerge, remoteCommit);
   const mergeMessage = `Publish into ${branch}`;
-  // Passes `mergedHead`, because its changes were already merged through a pull request and must be skipped.
+  // The changes up to `mergedHead` were already merged through a pull request, so the merge must skip them.
   const mergeCommit = await merging.combine(baseCommit, commit, mergeMessage, mergedHead);
   if (mergeCommit === null) {
     throw new WorktreePromotionError(

@@ -92,8 +92,8 @@ async function push(
 }
 
 /**
- * Returns the last commit of the branch that was merged through a pull request, or null if there is none. Throws if the
- * branch had a pull request, but GitHub can't be asked whether it was merged.
+ * Returns the branch's last commit that was merged through a pull request, or null if there is none. Throws if the
+ * branch had a pull request, but Vostrel can't check whether it was merged.
  */
 async function findMergedHead(
   { workspace, options }: PublishContext,

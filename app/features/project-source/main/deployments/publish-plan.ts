@@ -66,7 +66,10 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 
 interface AppFiles {
   files: ProjectFiles;
-  /** “build” if only building the project can show whether it contains an app, or null if it contains none. */
+  /**
+   * What makes the project publishable. “build” means that the project must be built to find out. Null means that there
+   * is nothing to publish.
+   */
   kind: Awaited<ReturnType<typeof findWhatMakesProjectPublishable>>;
 }
 
@@ -208,7 +211,7 @@ async function findSentCommits(
 }
 
 /**
- * Combines both lists of commits for the question to the user. Commits of the chat that contain the user's own files
+ * Combines the two lists of commits that the user is asked about. The chat's commits that contain the user's own files
  * come first, because the user may not know about them.
  */
 function combineCommits(
@@ -218,7 +221,7 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // Both lists may name the same user commits. To avoid duplicates, use only the longer one.
+  // The user's commits may be in both lists. Only the longer list is used, so that no commit is named twice.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const userWork = includesUserCommits
     ? takenAlong

@@ -3,7 +3,10 @@ import { lstat, realpath, stat } from 'node:fs/promises';
 import { isPathInsideRoot, sameFileIdentity } from '../../../../../base/node/file-identity';
 import type { TrustedProjectRoot } from './trusted-project-root';
 
-/** A folder whose files may be used: either just its path, or a trusted folder with its identity. */
+/**
+ * A folder whose files may be used. A plain path only names the folder; a `TrustedProjectRoot` also identifies it, so
+ * that a replacement is noticed.
+ */
 export type AllowedRoot = TrustedProjectRoot | string;
 
 const pathOf = (root: AllowedRoot) => (typeof root === 'string' ? root : root.path);

@@ -24,7 +24,10 @@ const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const READ_LINK = `own() { stat -c '%d %i' -- "$1" 2>/dev/null || stat -f '%d %i' -- "$1"; }
 [ -L "$0" ] && own "$0" && readlink -n -- "$0" && echo && own "$0"`;
 
-/** Matches the output of `READ_LINK` if the link's identity was the same before and after reading its target. */
+/**
+ * Matches the output of `READ_LINK` only if the link's device and inode numbers are the same before and after its
+ * target, so it wasn't replaced while being read.
+ */
 const LINK_OUTPUT = /^(?<identity>(?<dev>\d+) (?<ino>\d+))\n(?<target>.*)\n\k<identity>\n$/s;
 
 const changed = () => new Error('Symbolic link changed while it was being authorized');

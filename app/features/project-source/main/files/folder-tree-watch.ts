@@ -8,7 +8,10 @@ import { type FolderListener, watchFolder } from './folder-watch';
 export type IsExcludedFolder = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
-  /** Called before each search with the paths of the folders to search, relative to the root. */
+  /**
+   * Creates the filter for excluded folders. Called before each search, with the folders to search as paths relative to
+   * the root.
+   */
   createExclusionFilter: (folders: readonly string[]) => Promise<IsExcludedFolder>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;

@@ -35,7 +35,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     const close = () => this.close(subscriptionId);
     const ends = new CleanUps();
     this.ends.set(subscriptionId, ends);
-    // `contents` may be a guest page rather than a page, but both emit `destroyed`, so the cast is safe.
+    // `contents` may also be a guest page, which has a different type. It emits `destroyed` too, so the cast is safe.
     ends.add((contents as PageContents).on('destroyed', close));
     try {
       const stop = await start({

@@ -66,7 +66,8 @@ async function pushInitialBranch(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const readUrls = runGit(['remote', 'get-url', '--push', '--all', 'origin'], folder);
-  // Empty if git reports an error, such as a missing origin. Null if git was stopped, so that the URLs are unknown.
+  // The push URLs. An empty string means that git found none, for example because there is no origin. Null means that
+  // git was stopped before it could answer.
   const pushUrls = await readUrls.catch(returnOnGitError('')).catch(() => null);
   if (pushUrls === null) return NOT_PUSHED;
   const leadsToRepository = (url: string) =>

@@ -154,7 +154,7 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findUserCommitsNeedingPushConsent(root, isSent);
-  // The user can only agree to push commits that were named in a question.
+  // The user's consent to a push only counts for commits that were listed when Vostrel asked for it.
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
 

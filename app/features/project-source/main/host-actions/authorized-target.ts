@@ -56,7 +56,10 @@ export async function authorizedGitTarget(
   return { url, remote: 'origin', branch, sha, localBranch: branch };
 }
 
-/** Returns the only address and branch from which the cloud service may update the checked-out branch. */
+/**
+ * Returns the remote address and branch from which the cloud service may update the checked-out branch. It may not use
+ * any others.
+ */
 export async function getRemoteBranchToPull(
   root: string,
   payload: HostPayload,

@@ -141,8 +141,8 @@ async function selectCheckout(
 }
 
 /**
- * Returns the git metadata for a folder without git. All conversations work directly in such a folder, so the metadata
- * isn't stored.
+ * Returns placeholder metadata for a folder without git. It isn't stored, because all conversations share such a
+ * folder.
  */
 const plainFolder = (root: string) => ({
   git: {

@@ -135,7 +135,8 @@ export class BrowserWorkspaceShellApprovalPolicy {
   clear = (): void => this.grants.clear();
 
   /**
-   * Returns the approval that belongs to a token, and invalidates the token. A token for another command stays valid.
+   * Returns the approval for a token, which can be used only once. If the token was issued for a different command,
+   * throws an error and leaves the token valid.
    */
   private consume(
     workspaceId: string,

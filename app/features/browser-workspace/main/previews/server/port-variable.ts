@@ -8,8 +8,8 @@ import type { PreviewConfig } from '../../../contract/previews';
 const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
 
 /**
- * Sets the environment variable PORT only for commands that contain "$PORT", because an API server would also use this
- * variable.
+ * Sets the environment variable PORT only for commands that contain "$PORT". Otherwise, an API server started by the
+ * same command could take the port that is meant for the app.
  */
 export async function addPortVariableIfCommandUsesIt(
   config: PreviewConfig,

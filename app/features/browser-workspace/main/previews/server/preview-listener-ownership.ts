@@ -65,9 +65,8 @@ function withHost(url: URL, address: string): URL {
 }
 
 /**
- * Returns a URL at which only the expected server responds, or null if this server doesn't listen at this host and
- * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
- * of the host name.
+ * Returns a URL that reaches only the expected server, or null if the server doesn't listen at this host and port. The
+ * URL contains an IP address instead of the host name if the name could also lead to another program.
  */
 export async function findUrlThatReachesServer(
   url: URL,

@@ -13,8 +13,8 @@ export class LogStream {
   private hasEnded = false;
 
   /**
-   * Returns the lines that this chunk completes. Cuts long lines only `longestSecret` characters after the limit, so
-   * that no secret is cut in half.
+   * Returns the lines that this chunk completes. Lines over the limit are cut, but only after `longestSecret` more
+   * characters, so that a secret at the limit stays whole.
    */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded

@@ -352,7 +352,8 @@ it('the output of a server is read completely, even if the server ends while the
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
-  // Blocks the event loop until the server has ended, because Node.js then reports the exit before the output.
+  // Blocks the event loop until the server has ended. This makes Node.js report the exit before the output, which is
+  // the case to test.
   spawn('echo', ['first']).stdout.once('data', () => blockFor(1500));
   const server = new PreviewProcess(
     { ...createConfig(1), command: '/bin/sh', args: script },

@@ -29,7 +29,7 @@ export interface PrintedAddress {
 /** Collects addresses and ports from the output of a server while it starts. */
 export class PrintedAddressReader implements PrintedAddress {
   isTaken = false;
-  /** Whether the server has reported any port as in use, not only the configured one. */
+  /** Whether the server has reported that a port is in use. This can be any port, not just the configured one. */
   hasConflict = false;
   private readonly mentioned = new Set<number>();
   private mentionedAt = 0;
@@ -56,7 +56,10 @@ export class PrintedAddressReader implements PrintedAddress {
     }
   }
 
-  /** Returns the printed ports, the latest one first, or an empty list while the server may still print more. */
+  /**
+   * Returns the ports that the server has printed in its output, the latest first. The list stays empty until the
+   * server has finished printing them.
+   */
   get ports(): number[] {
     const isQuiet = performance.now() - this.mentionedAt >= SETTLING_MS;
     return isQuiet ? [...this.mentioned].reverse() : [];

@@ -29,8 +29,8 @@ export const isPersonalAccessToken = (value: unknown): value is string =>
   TOKEN_FORMS.some((form) => form.test(value));
 
 /**
- * Returns the reason why another GitHub sign-in can't be used while the GitHub App is connected, or null if there's no
- * restriction.
+ * Returns why another GitHub sign-in, such as the GitHub CLI, can't be used together with the connected GitHub App.
+ * Returns null if it can.
  */
 export function githubAccountRestriction(
   app: GitHubAccountConnection,
@@ -45,7 +45,8 @@ export function githubAccountRestriction(
 }
 
 /**
- * Returns why the saved token and the `gh` sign-in can't be used together to create a repository, or null if they can.
+ * Checks whether the saved token and the `gh` sign-in can be used together to create a repository. Returns the reason
+ * if they can't, otherwise null.
  */
 export function projectCreationCredentialRestriction(
   cli: GitHubAccountConnection,

@@ -107,7 +107,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Take the generation again, because `app.read` may have changed it, and that change must not cause an error.
+      // Start a new check from the current generation. `app.read` may have changed it, which must not count as an
+      // error.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

@@ -64,7 +64,7 @@ export async function findRemoteUrlsOfGitCommand(
   const pushOption = isPush ? ['--push'] : [];
   const urls = await readOrNothing('remote', 'get-url', '--all', ...pushOption, remote);
   if (urls) return urls.split('\n');
-  // The command contains an address instead of a remote's name. Git's settings may replace it with another address.
+  // `remote` is an address here, not the name of a remote. Git's settings may replace this address with another one.
   const actualUrl = await readOrNothing('ls-remote', '--get-url', remote);
   return [actualUrl || remote];
 }

@@ -84,7 +84,7 @@ export interface GitHubCommands {
 }
 
 /**
- * Returns the repository session of a checkout if its project is stored in this GitHub repository, and null otherwise.
+ * Returns the repository session for a checkout, or null if its project isn't stored in the given GitHub repository.
  */
 type FindRepositorySession = (
   folder: string,

@@ -61,7 +61,7 @@ export interface GitHubAccountStatus {
    * user, and often a code.
    */
   assertProjectCreationReady(): Promise<void>;
-  /** Returns the account's default provider, as it is stored on this computer. */
+  /** Returns where the account stores the code of new projects by default. Reads this setting from this computer. */
   sourceProvider(): Promise<SourceStorageProvider>;
   sourceStatus(): Promise<GitHubSourceStatus>;
   status(): Promise<GitHubIntegrationStatus>;

@@ -69,7 +69,7 @@ export function githubTokenEnvironment(
 ): NodeJS.ProcessEnv {
   const { host } = getGitHubAddresses(process.env);
   const origin = getGitHubOrigin();
-  // Removes variables that describe another credential.
+  // Removes Vostrel's own environment variables that describe a different credential.
   const {
     VOSTREL_GITHUB_IDENTITY_ONLY: _,
     VOSTREL_GITHUB_MANAGED: _managed,
@@ -91,7 +91,7 @@ export function githubTokenEnvironment(
       ...(managed && repository && { VOSTREL_GITHUB_REPOSITORY_ID: repository.id }),
     },
     [
-      // An empty value removes the values that the user's own settings define for this host.
+      // An empty value makes git discard the headers that the user's own settings add for this host.
       { key: header, value: '' },
       { key: header, value: `AUTHORIZATION: basic ${basic}` },
       { key: `credential.${origin}.helper`, value: '' },
