@@ -165,7 +165,7 @@ export interface GuestDebugger extends Emits<DebuggerEvents> {
 
 export type GuestEvents = ContentsEvents & {
   'favicons-changed': [urls: string[]];
-  /** The page tried to download a file, which no rule allows. */
+  /** A download was blocked, because no rule allows it. */
   'download-refused': [url: string];
   /** The page was denied access to the camera or microphone. */
   'recording-refused': [];

@@ -4,6 +4,9 @@
  */
 export interface DroppedFiles {
   files: File[];
-  /** Receives the paths of the files. Those that aren't stored on a disk are left out. */
+  /**
+   * Called with the paths of the requested files. Files that aren't on disk have no path, so they are missing from the
+   * list.
+   */
   settle(paths: string[]): void;
 }

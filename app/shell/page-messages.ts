@@ -3,8 +3,8 @@ import { createEventChannel } from '../shared/channels/channel';
 import type { JsonPart } from './value-serialization';
 
 /**
- * A packed value together with its byte arrays, as it is sent. For each byte array, `attachments` contains the bytes as
- * Base64 if it is short, or else the id of the separate HTTP request that transfers it.
+ * A packed value and its byte arrays, in the form in which they are sent. `attachments` has one entry for each byte
+ * array: short ones as Base64, and for longer ones the ID of the HTTP request that transfers them.
  */
 export interface TransferredValue extends JsonPart {
   attachments?: (string | number)[];

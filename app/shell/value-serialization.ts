@@ -12,7 +12,7 @@ export interface JsonPart {
   /** The positions of `undefined` values, which JSON would turn into null. */
   missing?: ValuePath[];
   /**
-   * The paths within the value at which byte arrays and long texts belong. Their bytes are sent separately, in this
+   * Says where in the value each byte array or long text must be inserted. Their bytes are sent separately, in the same
    * order.
    */
   bytes?: ValuePath[];

@@ -35,7 +35,7 @@ export type ChatFolderKind =
   | 'none'
   /** A worktree that was created for a collaborator. It contains none of the host's uncommitted changes. */
   | 'guest_worktree'
-  /** A worktree that may contain the host's uncommitted changes. */
+  /** A chat's worktree. It may contain uncommitted changes of the user who hosts the chat. */
   | 'chat_worktree'
   | 'project_folder'
   | 'elsewhere';

@@ -65,7 +65,7 @@ function getMessageLines(output: string): string[] {
     return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
   });
 
-  // Drops everything above the last cause that Node.js has printed, because this cause is the original problem.
+  // Node.js prints the original error last, as the innermost "cause". Drops all lines before it.
   const causeIndex = messages.findLastIndex((line) => CAUSE.test(line));
   const relevantMessages = messages
     .slice(Math.max(causeIndex, 0))
@@ -78,7 +78,7 @@ function getMessageLines(output: string): string[] {
   });
 }
 
-/** Returns the error in a line, together with the lines that continue it and the name of the file. */
+/** Returns the error message that starts on this line, including its continuation lines and the file name. */
 function describeError(lines: readonly string[], index: number): string {
   let text = lines[index] ?? '';
   let nextIndex = index + 1;

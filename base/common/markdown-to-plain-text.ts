@@ -8,8 +8,8 @@ const LINE_START = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
 /**
- * Returns a pattern for the places where markdown marks such as "*" or "[" can begin. Directly after a word, such
- * characters are usually code.
+ * Returns a pattern for places where markdown marks such as "*" or "[" can begin. It excludes places directly after a
+ * word, where these characters are usually code.
  */
 const notAfterWord = (wordEnd: string) =>
   `(?:(?<!${WORD_LETTER}|${wordEnd})|(?=${MARKED_UNSPACED}))`;

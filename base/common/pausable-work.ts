@@ -51,8 +51,8 @@ export async function runWithoutBlockingEventLoop<Result>(
   runningCount += 1;
   try {
     for (;;) {
-      // Sets a time when all running pausable work must pause next. The timer clears it as soon as other tasks can run,
-      // even if no such work is left.
+      // Sets the time at which all pausable work must pause. A timer resets this time once the event loop has run other
+      // tasks, even if all pausable work has finished by then.
       if (sharedPauseTime === 0) {
         sharedPauseTime = performance.now() + MAX_BLOCKING_MS / runningCount;
         setTimeout(resetSharedPauseTime);

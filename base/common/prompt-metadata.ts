@@ -1,6 +1,6 @@
 /**
- * The properties that are sent with a prompt besides its text. Maps their names in requests to the agent runtime to the
- * names that the cloud service uses.
+ * The properties sent with a prompt besides its text. Each key is the name in requests to the agent runtime; each value
+ * is the cloud service's name for it.
  */
 const STORED_NAMES = {
   modelSelection: 'model_selection',

@@ -6,8 +6,8 @@ const MAX_MS = 60_000;
 const JITTER_RATIO = 0.2;
 
 /**
- * Returns how long to wait before the next attempt. The first retries follow quickly, because most problems disappear
- * soon. Later ones are rare.
+ * Returns how long to wait before the next attempt. The delay is short at first, because most problems disappear soon,
+ * and grows with each failure.
  */
 export function getRetryDelayMs(failureCount: number): number {
   return failureCount <= QUICK_ATTEMPTS

@@ -40,9 +40,9 @@ export function doesPathSuggestSecret(path: string): boolean {
 }
 
 /**
- * Returns whether a file of a project may contain a secret, judging by its path in the checkout. Backups, a project's
- * first commit and the move of a chat to the cloud leave out such files. Source code doesn't count if only its folder
- * sounds like a secret, because the project couldn't be built without it.
+ * Returns whether a project file may contain a secret, judging by its path. Such files are left out of backups, first
+ * commits and chats that move to the cloud. Source code is kept if only its folder's name is suspicious, because the
+ * build needs it.
  */
 export const isSensitiveProjectPath = (path: string): boolean =>
   doesPathSuggestSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));

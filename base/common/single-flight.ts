@@ -1,6 +1,7 @@
 /**
- * Runs an operation only once at a time, and returns the same result to all callers. A forced call doesn't accept the
- * result of a run that had already started: the operation runs once more, for all forced calls together.
+ * Lets concurrent callers share one run of an operation. A forced call needs a run that starts after the call, so all
+ * forced calls made during a run share one further run. With `sharesForced`, a forced call also accepts a forced run
+ * that has already started.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;

@@ -17,8 +17,8 @@ const PUNCTUATION = '，。、；：！？～…—“”（）「」『』【�
 export const UNSPACED = `[${LETTERS}${PUNCTUATION}]`;
 
 /**
- * Matches markdown marks before a Chinese, Japanese or Korean letter or punctuation mark. Such marks are never code,
- * even directly after a word, as in `API**密钥**`.
+ * Matches markdown marks before a Chinese, Japanese or Korean character. They are always formatting, never part of
+ * code, even directly after a word, as in `API**密钥**`.
  */
 export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 

@@ -12,9 +12,9 @@ export interface BrowserLaunch {
 }
 
 /**
- * Returns switches that make pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. The browser reads only one `--enable-features` switch, so all other features to enable must be passed
- * as `additionalBrowserFeatures`.
+ * Returns switches that make pages keep some unused memory, because allocating it again for each frame takes
+ * milliseconds. Pass any other features to enable as `additionalBrowserFeatures`, because the browser reads only one
+ * `--enable-features` switch.
  */
 export const getBrowserSwitchesForFasterMemoryAllocation = (
   ...additionalBrowserFeatures: string[]
@@ -53,8 +53,8 @@ const UNUSED_FEATURES = [
 ];
 
 /**
- * Returns the switch that disables the given features, in addition to those that are never used. It has to contain all
- * features, because the browser only reads the last switch of this kind.
+ * Returns one browser switch that disables the given features and the ones we always disable. They must share a switch,
+ * because the browser ignores all but the last one.
  */
 export const createBrowserSwitchToDisableFeatures = (...featureNames: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...featureNames].join(',')}`;

@@ -42,8 +42,8 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // Converts paths to one spelling only if the file system ignores case. Elsewhere, the result could lead to another
-  // file or to none.
+  // Normalizes paths only if the file system ignores case. Elsewhere, the changed path could lead to another file or to
+  // none.
   const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
   const absolutePath = adaptPath(resolve(path));

@@ -53,13 +53,16 @@ done
  */
 export class CommandGuard {
   /**
-   * An environment variable that marks all commands that have no marker of their own, so that the guard also finds
-   * commands that have started but aren't registered yet.
+   * Identifies the guard's commands if no `mark` is given. Start the commands with this environment variable, so that
+   * the guard finds even those that couldn't be registered in time.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;
 
-  /** `mark` is the beginning of an environment variable ("NAME=value") that all commands of this process have. */
+  /**
+   * `mark` identifies the commands of this process: all of them have an environment variable that begins with this text
+   * ("NAME=value").
+   */
   constructor(private readonly mark?: string) {}
 
   begun(group: number): void {

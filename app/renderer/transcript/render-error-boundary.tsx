@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './render-error-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** The content on which the children depend. After an error, they are rendered again when it changes. */
+  /** The value that the children display. If rendering them has failed, a new value makes them render again. */
   of: unknown;
   children: ReactNode;
 }

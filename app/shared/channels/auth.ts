@@ -33,8 +33,8 @@ export interface DesktopSessionSnapshot {
   /** The message that tells the user why signing in again is necessary. */
   reauthenticationReason: string | null;
   /**
-   * When the main process next tries to refresh the access token, if `refreshStatus` is "transient". 0 if no attempt is
-   * planned.
+   * The time of the next attempt to refresh the access token, or 0 if none is planned. Only meaningful if
+   * `refreshStatus` is "transient".
    */
   retryAt: number | null;
   /** Whether the saved credentials can't be read because this computer's key store is locked or doesn't respond. */

@@ -14,7 +14,8 @@ export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
   /**
-   * How many arguments the channel accepts. Further ones aren't sent, such as the event that a click handler passes on.
+   * How many arguments the channel accepts. Any others are dropped, for example the event object if the function is
+   * used directly as a click handler.
    */
   readonly argumentCount: number;
   readonly caller: ChannelCaller;

@@ -45,7 +45,7 @@ export type ProjectFolderResult =
       error: string;
       code?: string;
       retryable?: boolean;
-      /** The folder that was created despite the error, if the project can still be opened from it. */
+      /** The project's folder, if it was created before the error occurred and can still be opened. Otherwise null. */
       path: string | null;
     };
 

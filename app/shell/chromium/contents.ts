@@ -34,10 +34,7 @@ interface Load {
   loaderId?: string;
   /** Whether the load only scrolls to another position in the current document. */
   staysInDocument?: boolean;
-  /**
-   * If this load reloads the current document, the progress of the reload. `failed` means that the browser shows an
-   * error page.
-   */
+  /** The progress of a reload. Undefined for all other loads. `failed` means that the browser shows an error page. */
   reload?: 'asked' | 'under-way' | 'failed';
   settle(error?: Error): void;
 }

@@ -9,8 +9,8 @@ interface DocumentSocket {
 }
 
 /**
- * Exchanges messages between the main process and a page's current document, in order. Starts with the debugging pipe,
- * which is always available. Switches to a WebSocket once it is open, because requests take only half as long there.
+ * Exchanges messages between the main process and a page's current document, in order. Uses the debugging pipe at
+ * first, because it is always available, and a WebSocket as soon as one is open, because it is twice as fast.
  */
 export class DocumentLink {
   private document: { session: ProtocolSession; receiver: string } | null = null;
@@ -55,7 +55,8 @@ export class DocumentLink {
   deliver(text: string): boolean {
     if (!this.document) return false;
     if (this.activeSocket) this.activeSocket.send(text);
-    // Schedules one call for all texts that are sent in the same task. Only the first text must schedule it.
+    // Sends all texts of the same task together. The first text schedules the flush, and later ones are only added to
+    // the outbox.
     else if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
     return true;
   }

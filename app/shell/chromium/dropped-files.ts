@@ -8,8 +8,8 @@ export async function sendDroppedFilePaths(
   session: ProtocolSession,
   droppedFilesObjectId: string,
 ): Promise<void> {
-  // Gets references to the page's file objects. Scripts can't see their paths, but the browser can return them for a
-  // reference.
+  // Gets a reference to each of the page's file objects. Scripts can't read a file's path, but the browser returns it
+  // for such a reference.
   const { result: files } = await session.send('Runtime.callFunctionOn', {
     objectId: droppedFilesObjectId,
     functionDeclaration: 'function () { return this.files; }',

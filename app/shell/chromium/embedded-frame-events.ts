@@ -44,7 +44,7 @@ const SCRIPT = `(() => {
 })();`;
 
 export interface FrameKey extends PageKey {
-  /** Identifies the letter of the key, even on keyboards without Latin letters. */
+  /** The key's code, which stands for the same Latin letter even if the keyboard layout produces other characters. */
   keyCode: number;
 }
 

@@ -21,7 +21,7 @@ export interface PageStream {
 /** The page of an application window, with everything that the guest pages in its document need. */
 export interface HostPage {
   readonly contents: PageContents;
-  /** Returns whether a listener of the window has prevented this guest page from being added. */
+  /** Asks the window's listeners about a new guest page. Returns true if one of them refuses it. */
   refusesGuest(request: GuestRequest): boolean;
   announceGuest(guest: GuestContents): void;
   /** Calls `accept` for each stream that the page's scripts open under this name. */
@@ -32,8 +32,8 @@ export interface GuestPageServiceOptions {
   /** Returns the path of the browser that runs the guest pages. */
   browserExecutable(): Promise<string>;
   /**
-   * Returns the user-data folder. Must be called only when a guest page's browser starts, because the application sets
-   * the folder after it has created the shell.
+   * Returns the user-data folder. Don't call this while the shell is being created, because the application sets the
+   * folder only afterwards. Call it when a guest page's browser starts.
    */
   userDataFolder(): string;
   channels: ChannelTable;

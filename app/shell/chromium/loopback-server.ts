@@ -39,7 +39,8 @@ export class PageEndpoint {
   }
 
   /**
-   * Returns bytes that the page has uploaded before the message that refers to them, and removes them from the server.
+   * Returns uploaded bytes, and removes them from the server. The page uploads bytes first, and then sends a message
+   * that refers to them by this ID.
    */
   takeUploadedBytes(id: number): Uint8Array {
     const bytes = this.incoming.get(id);
@@ -149,7 +150,7 @@ export class LoopbackServer {
   private readonly origin = waitForBrowserStart().then(() => this.listen());
 
   constructor() {
-    // Avoids an unhandled rejection, because opening a window reports the failure.
+    // Prevents an unhandled rejection. The failure is reported when a window is opened.
     this.origin.catch(() => {});
   }
 

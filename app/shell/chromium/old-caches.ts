@@ -15,8 +15,8 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(getApplicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(getSystemCacheFolder(), userData);
-  // If the system's cache folder also holds the browser profiles, returns only the caches inside the profile, so that
-  // no profile is deleted.
+  // The system's cache folder can be the folder that holds the browser profiles. In that case, returns only the caches
+  // inside this profile, so that no profile is deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }

@@ -15,7 +15,8 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
-    // Saves whether the desktop is dark, too. The next start needs a theme before the desktop can report its own.
+    // Also saves whether the desktop is dark, because the next start needs a theme before the desktop has reported its
+    // own.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;

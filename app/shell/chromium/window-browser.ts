@@ -26,7 +26,10 @@ export interface WindowBrowserOptions {
   isHeadless: boolean;
   /** Returns the theme in which a window opens. Called for each new window. */
   theme: () => Promise<ThemeSource>;
-  /** The folder with the desktop theme "window-theme", which gives the browser the colors of our pages. */
+  /**
+   * The folder that contains the desktop theme "window-theme". The browser uses this theme, so that its colors match
+   * our pages.
+   */
   resourcesFolder: string;
   /** The port through which tests control the window, or 0 for any free port. */
   debuggingPort?: number;
@@ -192,8 +195,8 @@ export class WindowBrowser {
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // Sets the title itself. Until the user interface has loaded, the browser would show the address of an empty
-        // page instead.
+        // Sets the window's title here, because the browser would show the address of the empty page until the user
+        // interface has loaded.
         if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }

@@ -37,7 +37,7 @@ function openWindow(
 
 it('a new window gets the requested size even if its page reports a different size first', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
-  // Reports a page of 613 pixels in a window of 700, so the frame must be found to take 87.
+  // The window is 700 pixels high and its page 613, so the calculated height of the frame must be 87.
   await frame.follow({ width: 1000, height: 613, screen });
   await letBrowserAnswer();
   expect(bounds.height).toBe(787);

@@ -268,7 +268,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     if (place?.session !== session) return;
     this.leavePlace(place);
     this.changeFocus(false);
-    // A closed connection means that the whole browser has exited, and not just closed this window.
+    // If the connection is closed, the whole browser has exited, not only this window.
     if (session.connection.isClosed) {
       const ending = await browser.ended();
       if (this.destroyed) return;

@@ -25,8 +25,8 @@ import type { FakeSession, FakeSessions } from './session';
 let lastId = 0;
 
 /**
- * The common base of fake window pages and fake guest pages. `Events` also contains the events that only one of these
- * types has.
+ * The base class of the fake window page and the fake guest page. `Events` is the full list of events of the subclass,
+ * including those that the other one doesn't have.
  */
 abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;

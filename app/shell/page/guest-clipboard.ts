@@ -50,9 +50,8 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
 }
 
 /**
- * Connects the user's clipboard with that of the guest page's browser, which has its own. Reports what the
- * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
- * can paste it.
+ * The guest page's browser has its own clipboard. This reports what the page copies, and returns a function that puts
+ * the user's clipboard content into the browser's clipboard, so that the page can paste it.
  */
 export function syncPageAndUserClipboards(
   onCopiedInPage: (copiedContent: CopiedContent) => void,

@@ -2,8 +2,8 @@ const ALLOWED_SCHEMES = 'http: https: about: blob: data: file: mailto:';
 const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
 
 /**
- * Stops embedded frames from opening addresses in other programs. The browser would ask the user in an invisible
- * window, and so block all input. No event comes early enough, so this uses a content security policy.
+ * Stops embedded frames from opening links in other programs. The browser would ask for permission in an invisible
+ * window, which blocks all input. No event lets us cancel this in time, so a content security policy blocks it.
  */
 export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {

@@ -43,8 +43,8 @@ export function replaceDateAndColorPickers(
     window.addEventListener(
       name,
       (event) => {
-        // Continues after all listeners of the event have run. Only then does the browser open a picker, unless one has
-        // prevented it.
+        // Waits until all listeners of the event have run, because any of them can still prevent the browser from
+        // opening its picker.
         setTimeout(() => {
           const field = findOpenField(event);
           if (field) replacePicker(field);

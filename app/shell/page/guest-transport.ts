@@ -1,6 +1,6 @@
 /**
- * Connects the scripts that the application injects into a guest page with the main process and the window's
- * page. They run in an isolated world, so the page's own scripts can't use the connection.
+ * Lets the scripts that the application injects into a guest page communicate with the main process and with the
+ * window's page. These scripts run in an isolated world, so the page's own scripts can't use the connection.
  */
 
 import type { Unsubscribe } from './transport';

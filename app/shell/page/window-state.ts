@@ -40,7 +40,8 @@ export function reportWindowState(connection: PageConnection): void {
 
   reportSizes();
   window.addEventListener('resize', reportSizes);
-  // Reports the window's position again, because browsers have no event for moving a window.
+  // Browsers have no event for moving a window, so this reports the window's position whenever the mouse enters the
+  // page.
   document.addEventListener('mouseenter', reportSizes);
   document.addEventListener('visibilitychange', () => {
     connection.notify({ name: 'visibility', isVisible: document.visibilityState === 'visible' });

@@ -104,8 +104,8 @@ export const kdialog: DialogProgram = {
     '--getsavefilename',
     join(homedir(), suggestedName),
   ],
-  // Offers the buttons as a list, in which any of them can be the default, because kdialog's question dialogs always
-  // preselect "Yes".
+  // kdialog's question dialogs always preselect "Yes". Shows the buttons as a list instead, so that any of them can be
+  // the default.
   message: (options) => [
     '--title',
     options.title,

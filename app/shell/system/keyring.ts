@@ -16,8 +16,9 @@ export interface KeyringRequest {
 }
 
 /**
- * Returns this user's key from the system's key store, and creates it at the first use. Returns null if the
- * system has no key store. Rejects if the key store is locked or fails, because it may contain a key.
+ * Returns this user's key from the system's key store, and creates it at the first use. Returns null if the system has
+ * no key store. Rejects if the key store is locked or fails: it may already contain a key, which a new one must not
+ * replace.
  */
 export async function getKeyFromKeyring({
   mayAskUser,

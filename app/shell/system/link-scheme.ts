@@ -22,8 +22,8 @@ export function quoteForDesktopEntry(argument: string): string {
 }
 
 /**
- * Returns the start of the command that opens links. It sets the user-data folder, so that a link reaches the running
- * application instead of starting another one.
+ * Returns the first part of the command line that the system runs to open a link. It sets the user-data folder, so that
+ * the link reaches the running application.
  */
 function userDataFolderPrefix(): string[] {
   const folder = process.env[SETTING.userDataPath];

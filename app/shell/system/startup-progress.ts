@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** The time after the start of the process at which `waitForFirstPage` stops waiting for the first page. */
+/** `waitForFirstPage` stops waiting this many milliseconds after the process has started. */
 const LONGEST_START_MS = 5000;
 
 /** The longest time that `waitForBrowserStart` waits for the browser. */

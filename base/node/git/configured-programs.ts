@@ -121,8 +121,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // Checks first whether there are any submodules, by listing only the object modes: listing all paths of a large
-  // repository is slow. If git is too old for that, reads the complete list.
+  // Lists only the object modes first, to see whether there are any submodules. This is much faster than listing all
+  // paths of a large repository. Versions of git without `--format` list everything.
   const objectModes = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!objectModes.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));

@@ -18,12 +18,15 @@ export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
   (await runGitAndSplitOutputAtNul([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
-/** The commits that an unfinished merge, cherry-pick, rebase or revert brings into the checkout. */
+/**
+ * The commits whose changes an unfinished merge, cherry-pick, rebase or revert is applying. For a revert, this is the
+ * parent of the reverted commit.
+ */
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns the staged files without those from the commits of an unfinished merge, cherry-pick, rebase or revert.
- * Excluding such files from the next commit would delete them for everyone.
+ * Returns the staged files, except those staged by an unfinished merge, cherry-pick, rebase or revert. Leaving those
+ * out of the next commit would delete them for everyone.
  */
 async function withoutAppliedFiles(
   root: string,
@@ -96,7 +99,7 @@ export async function ignoreEnvFilesNamedInCommand(
   if (added.length === 0) return;
   const root = getCheckoutRoot(checkoutFolder);
   const patterns = added.map((name) => `*${name}`);
-  // Ignore rules have no effect on tracked files, so these aren't reported as left out of commits.
+  // Tracked files are committed even if an ignore rule matches them, so don't report them as left out.
   const trackedFiles = await runGitAndSplitOutputAtNul(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
   const namesToReport = added.filter((name) => !trackedNames.has(name));

@@ -25,8 +25,8 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The earliest calculated start time of the computer. Later results may be wrong, because the clock may have been set
- * forward.
+ * The earliest boot time calculated so far. If the clock is set forward, later calculations give a boot time that is
+ * too late.
  */
 let bootedAt = calculateBootTime();
 
@@ -64,7 +64,7 @@ function findGitFolderOfProcess(
   if (!workingDirectory) return undefined;
   // Recognizes `--git-dir` only as the first option and with an absolute path.
   const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
-  // With these options and subcommands, git may use another repository than that of the working directory.
+  // With these options and subcommands, git may work on a repository outside of the current folder.
   const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
   if (!namedGitFolder && mayUseOtherFolder) return undefined;
 

@@ -45,8 +45,9 @@ export const isolatedFromInheritedRepository = (
   Object.fromEntries(Object.entries(env).filter(([name]) => !REPOSITORY_VARIABLES.test(name)));
 
 /**
- * Settings for reading a folder from an untrusted source. With them, git runs neither the folder's file system monitor
- * nor its program that verifies signatures. Git also ignores bare repositories among the files of another repository.
+ * Settings for reading a folder from an untrusted source. They prevent git from running a file system monitor or
+ * signature program that the folder's own settings name, and from using a bare repository that is hidden among the
+ * folder's files.
  */
 const SAFETY_SETTINGS: readonly GitSetting[] = [
   { key: 'safe.bareRepository', value: 'explicit' },
@@ -55,8 +56,8 @@ const SAFETY_SETTINGS: readonly GitSetting[] = [
 ];
 
 /**
- * Settings that make git write output and messages in the form that this application expects. Users may have chosen
- * colors, other diff formats, lists without new files or another encoding for themselves.
+ * Settings that make git's output predictable for this application. They override the user's own choices, such as
+ * colors, diff formats, encodings, or hiding untracked files.
  */
 const OUTPUT_SETTINGS: readonly GitSetting[] = [
   { key: 'status.showUntrackedFiles', value: 'normal' },
@@ -132,7 +133,10 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
   ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];
 
-/** Returns all settings for git on the server side of Vostrel Git, which reads no global settings. */
+/**
+ * Returns all git settings for the Vostrel Git server. Git reads no global settings there, so the list must be
+ * complete.
+ */
 export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getGitFsyncSettingsForFolder(dirname(hooksFolder)),

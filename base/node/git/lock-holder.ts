@@ -51,7 +51,7 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
   return `“${command}” (process ${holder.pid})`;
 }
 
-/** Names the program that has created a lock file, as the beginning of a sentence. */
+/** Returns the start of an error message that names the program holding a lock file, for example "Another program". */
 export const describeGitLockHolder = async (lockPath: string, checkout: string): Promise<string> =>
   (await findHolder(lockPath, checkout)) ?? 'Another program';
 

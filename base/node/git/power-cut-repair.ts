@@ -58,8 +58,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks whether all objects of a commit and its
- * ancestors exist. To save time, the function skips everything that is also part of the project folder's commit.
+ * Returns the project folder's current commit, and a function that checks that no object is missing from a commit's
+ * history. The function skips the part of the history that the current commit shares.
  */
 async function createCompletenessCheck(git: Git, commonGitFolder: string) {
   const { stdout } = await git('--git-dir', commonGitFolder, 'rev-parse', '--verify', 'HEAD');
@@ -75,8 +75,8 @@ async function createCompletenessCheck(git: Git, commonGitFolder: string) {
 }
 
 /**
- * Returns the last commit that a power cut has left complete. Searches the reflogs first, then the pushed branch, and
- * then the project folder's commit.
+ * Returns the newest commit that is still intact after a power cut. Searches the reflogs first, then the pushed branch,
+ * and then the project folder's commit.
  */
 async function findLastCompleteCommit(
   git: Git,
@@ -101,8 +101,8 @@ async function findLastCompleteCommit(
 }
 
 /**
- * Resets the checked-out branch to the last commit that a power cut has left complete. Returns this commit, or null if
- * the branch wasn't reset.
+ * Resets the checked-out branch to the newest commit that is still intact after a power cut. Returns this commit, or
+ * null if the branch wasn't reset.
  */
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
@@ -193,8 +193,8 @@ interface StartTimes {
 }
 
 /**
- * Runs `check` with an old modification time of the index. This makes git compare the contents of files instead of
- * their sizes and times, which may be right after a power cut although a file contains only zeros.
+ * Runs `check` while the index looks old, so that git compares the contents of files. After a power cut, a file can
+ * contain only zeros although its size and time are unchanged.
  */
 async function withContentComparison<Result>(
   index: string,
@@ -205,8 +205,8 @@ async function withContentComparison<Result>(
   const firstUncertainWrite = Math.min(indexWrittenAt, startedAt) - MAX_WRITE_DELAY_MS;
   const temporaryTime = Math.max(lastCheckedStart, firstUncertainWrite);
   if (temporaryTime >= indexWrittenAt) return check();
-  // Sets the index's time back to `temporaryTime`. Git then reads all files that were written later, because it trusts
-  // size and times only of files older than the index.
+  // Sets the index's time back to `temporaryTime`. Git compares the contents of files that are newer than the index,
+  // instead of trusting their size and time.
   await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
     return await check();
@@ -308,8 +308,7 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // Compares the content of files only in a chat's worktree, because this would take too long in a large project
-  // folder.
+  // Compares file contents only in a chat's worktree. In a large project folder, the comparison would take too long.
   const restoredCount = await (isChatWorktree(folder)
     ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());
@@ -375,8 +374,8 @@ export function takeCheckoutRepairMessage(folder: string): string {
 }
 
 /**
- * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
- * returned once.
+ * Returns a message that tells the chat's agent how its checkout was repaired, or an empty string if it wasn't. Each
+ * message is returned only once.
  */
 export async function describeCheckoutRepairToAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);

@@ -34,8 +34,8 @@ export async function withProjectGitLock<Result>(
     );
   }
 
-  // Unawaited work inherits this lock even after its release. `isOver` tells such work that it must acquire the lock
-  // itself.
+  // Work that was started under this lock but not awaited still sees the lock after its release. `isOver` tells it to
+  // acquire the lock again.
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {

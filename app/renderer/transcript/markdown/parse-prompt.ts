@@ -11,7 +11,9 @@ const LONGEST_MARKDOWN = 10_000;
 /** Matches a line with 20 nested quotation or list markers. Parsing it could overflow the stack. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
-/** Markdown that is shown as plain text in prompts. Headings are parsed by `markHeading` instead. */
+/**
+ * The kinds of markdown that prompts show as plain text. Headings are in this list because `markHeading` parses them.
+ */
 const DISABLED = [
   'autolink',
   'characterEscape',

@@ -70,7 +70,7 @@ export function useNewlineSeparatedLinks(
   return links;
 }
 
-/** Returns the links whose short name also belongs to another link in the text, together with those other links. */
+/** If any of these links share their short name with another link in the text, returns all links with that name. */
 export function useAmbiguousLinks(
   newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,

@@ -37,8 +37,8 @@ declare module 'mdast' {
 
 export interface LinkAndFootnoteDefinitions {
   /**
-   * Definitions to add before a piece of the text. The parser only recognizes a reference such as `[name]` if the same
-   * text defines the name.
+   * Definitions to add before this piece. The parser only recognizes a reference such as `[name]` if the piece itself
+   * defines the name.
    */
   placeholderDefinitions: string;
   nodes: RootContent[];
@@ -83,8 +83,8 @@ function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean
 }
 
 /**
- * Adds a piece's footnote references to `counts`. Returns the counts from before, at which the piece's numbering
- * continues.
+ * Adds a piece's footnote references to `counts`. Returns the counts without this piece, so that its numbering starts
+ * after that of the earlier pieces.
  */
 function countFootnoteReferences(
   piece: string,

@@ -25,8 +25,8 @@ function columnWidths(rows: readonly string[], count: number): string {
 }
 
 /**
- * Splits a table into pieces of a few rows each, but keeps a table with many columns in one piece. Returns null if the
- * lines aren't a table, or if a table with many columns is too long for one piece.
+ * Splits a table into pieces of a few rows each. A table with many columns stays in one piece. Returns null if such a
+ * table is too long for that, or if the lines aren't a table.
  */
 export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));

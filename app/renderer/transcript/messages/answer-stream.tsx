@@ -13,8 +13,8 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * Animates the height when an answer ends and its complete text replaces the incomplete one. Returns true until the old
- * height has been measured, so that the incomplete text stays rendered.
+ * When an answer ends, animates the change from the incomplete to the complete text's height. While this returns true,
+ * keep rendering the incomplete text, because its height is still needed.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,

@@ -218,7 +218,7 @@ export function assistantErrorFromText(
   if (message.trimStart().startsWith(UNSUPPORTED_ATTACHMENT)) {
     return { code: 'unsupported_attachment', rawMessage };
   }
-  // An error that the message itself describes takes precedence over the general codes of `PROVIDER_CODES`.
+  // If the message's text names a specific error, uses that one instead of the general error from `PROVIDER_CODES`.
   const errorInMessage = findErrorInAnswer(message);
   if (errorInMessage || !backendCode) return errorInMessage;
   return {

@@ -103,10 +103,7 @@ interface Aim {
   distance: number;
 }
 
-/**
- * Stands in for the hidden rows with padding rather than a fixed height, so that the list can grow when its last row
- * does.
- */
+/** Replaces the hidden rows with padding. A fixed height would prevent the list from growing with its last row. */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
   // `getTotalSize` must be called first, because it updates the measurements that are read below.
   const height = virtualizer.getTotalSize();
@@ -149,8 +146,8 @@ function createScrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // Adds a pixel, so that a row still counts as reached if it begins a fraction of a pixel below the scroll
-      // position.
+      // Allows one pixel of tolerance. After scrolling to a row, the row may begin a fraction of a pixel too low, and
+      // must still count as reached.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
       return (

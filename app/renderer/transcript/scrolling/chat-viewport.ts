@@ -131,7 +131,7 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // While a frame is pending, `#place` may be outdated, so read the position from the rows instead.
+      // `#place` is only updated in the next frame. Until then, read the position from the rows.
       const position = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
       if (position) {
         const { key, top } = position;

@@ -43,7 +43,7 @@ export interface ConversationMinimapProps {
   scrollState: ChatScrollStore;
   scrollContainerRef: RefObject<HTMLElement | null>;
   onNavigateSection(rowKey: string): void;
-  /** Returns the current version of a row. `messages` may contain an older one. */
+  /** Returns the latest version of a row, because the one in `messages` may be outdated. */
   newest?(row: TranscriptRow): TranscriptRow;
 }
 

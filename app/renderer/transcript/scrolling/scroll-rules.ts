@@ -25,8 +25,8 @@ export const isTooShortToScroll = ({ scrollHeight, clientHeight }: ScrollMetrics
   clientHeight > 0 && scrollHeight - clientHeight <= 1;
 
 /**
- * Returns the distance between the top of the view and the line that the user is assumed to be reading. The row at this
- * line is the active one.
+ * We assume that the user reads at a fixed line in the view, and the row there is the active one. Returns the line's
+ * distance from the top.
  */
 export const readingLineOffset = (clientHeight: number) =>
   Math.min(180, Math.max(72, 0.2 * clientHeight));

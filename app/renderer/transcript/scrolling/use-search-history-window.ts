@@ -39,7 +39,7 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
   latest(): void;
-  /** Leaves the older messages that are shown, loads the latest ones, and scrolls to the row with this key. */
+  /** Replaces the older messages on the screen with the latest ones, and scrolls to the row with this key. */
   leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;

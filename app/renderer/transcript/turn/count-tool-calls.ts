@@ -82,7 +82,7 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
 
 const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
-/** Returns the category of a tool call, and what the summary needs in order to count the call. */
+/** Returns a tool call's category and the data from which the summary counts it. */
 function countCall(call: ToolCall): CountedCall {
   const cached = countedCalls.get(call);
   if (cached) return cached;

@@ -44,7 +44,7 @@ export function nestToolCalls(
 
   const roots: ToolCallRowNode[] = [];
   for (const snapshot of visibleCalls) {
-    // For an inner call, `tool_call_id` is the ID of the outer call, so this finds all inner calls of that outer call.
+    // The `tool_call_id` of an inner call is the ID of its outer call. This finds all inner calls of one outer call.
     const innerRows = childrenById.get(snapshot.tool_call_id);
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (innerRows ?? []) : [];

@@ -33,7 +33,10 @@ const TARGET_FIELDS = [
   'prompt',
 ];
 
-/** Returns a description of the call's target from its arguments, for calls that don't describe it themselves. */
+/**
+ * Describes what a tool call works on, such as a file, based on its arguments. Used for calls that don't describe this
+ * themselves.
+ */
 export function describeToolCallTarget(argumentsJson: string | undefined): string {
   const values = parseToolCallArguments(argumentsJson) ?? {};
   const firstOf = (names: readonly string[]) =>

@@ -50,8 +50,7 @@ export function getToolCallRowState(
   const isRunning = isRunningToolCall(snapshot);
   const nestedRows = [...children, ...groups.flatMap((group) => group.rows)];
   const nestedCalls = collectToolCalls(nestedRows);
-  // Whether to report a failed nested call. Not necessary if the call itself has failed, because its row already says
-  // so.
+  // Whether to report that a nested call failed. If the outer call failed too, its row already shows a failure.
   const hasNestedFailure = status !== 'failed' && countFailedCalls(nestedCalls) > 0;
 
   // Summarizes only running and completed calls. A call that has failed or was stopped shows its result.

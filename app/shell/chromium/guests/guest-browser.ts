@@ -105,8 +105,8 @@ export class GuestBrowser {
         '--no-startup-window',
         // Keeps the cache in the profile, so that both are deleted together.
         `--disk-cache-dir=${profileFolder}`,
-        // Disables a browser feature that cancels the first load and ignores the second one if an address is loaded
-        // twice in a row.
+        // If an address is loaded twice in a row, the browser would cancel the first load and ignore the second. Turns
+        // that feature off.
         createBrowserSwitchToDisableFeatures('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // Disables the back/forward cache, because the main process receives no events from pages that are restored
@@ -217,8 +217,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // Sets headers only for partitions with storage, because all others share a browser, and the headers would apply to
-    // all of its pages.
+    // Partitions without storage share one browser, so headers for one of them would apply to the pages of all. Sets
+    // headers only for partitions with storage.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }

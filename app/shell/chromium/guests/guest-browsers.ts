@@ -10,7 +10,7 @@ export interface GuestBrowsersOptions {
 
 export interface BrowserLease {
   browser: GuestBrowser;
-  /** Must be called when the guest page has closed. Further calls do nothing. */
+  /** Releases what the guest page used. Call this when the page has closed. Further calls do nothing. */
   release(): void;
 }
 
@@ -27,8 +27,8 @@ const IDLE_MS = 60_000;
 const folderName = (partition: string) => encodeURIComponent(partition).replaceAll('.', '%2E');
 
 /**
- * Returns the key of the browser that runs a session. Each partition with storage has its own browser, and all others
- * share one. Sessions without network access use separate browsers.
+ * Returns the map key of the browser for a session. Each persistent partition has its own browser, and all temporary
+ * sessions share one. Sessions without network access never share a browser with the others.
  */
 function getBrowserKey({ partition, isPersistent, hasNetwork }: GuestSession): string {
   const name = isPersistent ? folderName(partition) : 'without-storage';

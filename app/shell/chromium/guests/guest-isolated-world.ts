@@ -76,7 +76,7 @@ export class GuestIsolatedWorld {
 
   private follow(session: ProtocolSession): void {
     const { page, options } = this;
-    // The isolated worlds of the frames in this session, by the id of their execution context.
+    // The isolated script environments of the embedded frames, keyed by execution context ID.
     const embedded = new Map<number, EmbeddedWorld>();
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       const { frameId } = auxData as { frameId: string };
@@ -128,8 +128,8 @@ export class GuestIsolatedWorld {
   }
 
   /**
-   * Sends a command to the shell's scripts, and waits until they have processed it. Doesn't throw an error if this
-   * fails.
+   * Sends a command to the scripts that the shell runs in the guest page, and waits until they have processed it.
+   * Ignores errors.
    */
   async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';

@@ -35,7 +35,10 @@ export class GuestSession extends WindowSession {
     return url;
   }
 
-  /** Returns the address that the browser needs to open a page, even if the page has a custom scheme. */
+  /**
+   * Returns the address under which the browser can open a page. It differs from the page's own URL if that has a
+   * custom scheme.
+   */
   toBrowserAddress(url: string): string {
     const scheme = url.slice(0, url.indexOf('://'));
     return this.declaredSchemes.has(scheme)

@@ -103,7 +103,7 @@ const LEAVE_QUESTION = 'Leave this page? Changes you made may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
-/** Returns whether a page responds in time, which it doesn't during an endless loop. */
+/** Returns whether a page responds in time. A page in an endless loop doesn't. */
 function isResponding(page: ProtocolSession): Promise<boolean> {
   const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
   return Promise.race([answer.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
@@ -125,8 +125,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestIsolatedWorld | null = null;
   private readonly hangDetector = new HangDetector(
-    // Returns whether a missing response is normal: the user is answering a dialog, another document is about to
-    // replace the page, or a check is already running.
+    // Returns whether there is a good reason why the page doesn't respond: a dialog is open, another document is about
+    // to replace the page, or a check is already running.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
@@ -166,7 +166,7 @@ export class ChromiumGuest
     this.host = options.host;
     this.session = options.session;
     this.opened = this.open();
-    // Avoids an unhandled rejection, because the callers of `attached` handle the error.
+    // Prevents an unhandled rejection here. Callers get the same error from `attached`.
     this.opened.catch(() => {});
   }
 
@@ -392,8 +392,8 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a screenshot of the page. For this, the browser enlarges a page that emulates another device, and may not
-   * shrink it again. So this restores the size, because clicks would otherwise miss their targets.
+   * Takes a screenshot of the page. If the page emulates another device, the browser enlarges it for the screenshot and
+   * sometimes leaves it enlarged. Clicks would then miss their targets, so this restores the size.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -775,8 +775,8 @@ export class ChromiumGuest
     const history = await this.askHistory();
     if (!history) return;
     const { currentIndex: index, entries } = history;
-    // Finds the first real entry. Each guest page begins with a blank page, which may occur twice and to which the user
-    // can't go back.
+    // Finds the first real entry. The history of each guest page begins with one or two blank pages, and the user can't
+    // go back to those.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }

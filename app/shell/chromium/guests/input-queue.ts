@@ -11,9 +11,9 @@ type InputMethod =
   | 'Input.insertText';
 
 /**
- * Sends input to a page in its original order. The browser keeps this order only within one kind of input. For example,
- * a key press could arrive before the click that moves the focus. Each change to another kind therefore waits until all
- * earlier input has arrived.
+ * Sends input to a page in its original order. The browser keeps the order only among inputs of the same kind, so a key
+ * press could overtake the click that moves the focus. When the kind changes, this therefore waits until all earlier
+ * input has arrived.
  */
 export class InputQueue {
   private kind: InputMethod | null = null;
