@@ -4,7 +4,6 @@ import { getProjectFiles } from '../../../base/node/project/project-files';
 import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironmentManager } from './app-environments';
 import type { AppOutputStore } from './app-output';
-import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildAppVersion } from './build-version';
 import {
   findBuiltFiles,
@@ -19,6 +18,7 @@ import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
 import { startBrowserToCheckFirstPage } from './first-page-check';
 import { getAdviceAboutHttpsOnlySessionCookies } from './lost-session-advice';
+import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './published-app-runner';
 import { replacePublishedVersion } from './replace-version';
 import { RunLog } from './run-log';
 import { type Site, startAppVersion } from './site';

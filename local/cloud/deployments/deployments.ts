@@ -15,13 +15,13 @@ import {
 import type { AccountStore } from '../sign-in/accounts';
 import { createAppEnvironmentManager } from './app-environments';
 import { createAppOutputStore } from './app-output';
-import { createAppRunner } from './app-runner';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
 import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentVariableStore } from './environment-store';
+import { createAppRunner } from './published-app-runner';
 import { startAppVersion } from './site';
 import { createAppSubdomain, getAppSubdomain } from './site-label';
 import { createCommandRunnerForPublishedApps } from './version-commands';

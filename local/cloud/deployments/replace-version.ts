@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { AppRunner } from './app-runner';
 import type { Deployment } from './deployment-store';
+import type { AppRunner } from './published-app-runner';
 import { ResourceConflict } from './resource-conflict';
 import type { RunLog } from './run-log';
 import type { Site } from './site';

@@ -109,7 +109,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
     return live;
   }
 
-  /** Starts a crashed app again after a pause. If a visitor comes earlier, the app starts at once. */
+  /** Restarts a published app after a crash, following a pause. If a visitor comes earlier, the app starts at once. */
   function restartAfterPause(id: string, ranForMs: number): void {
     const previousPause = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
     const pause = previousPause ? Math.min(2 * previousPause, IDLE_MS) : FIRST_PAUSE_MS;

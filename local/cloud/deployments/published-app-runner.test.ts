@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createAppRunner } from './app-runner';
 import type { Deployment } from './deployment-store';
+import { createAppRunner } from './published-app-runner';
 import type { Site } from './site';
 
 beforeEach(() => vi.useFakeTimers());
