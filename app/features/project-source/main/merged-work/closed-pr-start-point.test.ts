@@ -287,7 +287,9 @@ it('a collaborator can pull only up to the commit that the host has approved', a
   expect(await router.admit(request, new AbortController().signal)).toBeNull();
   expect(askHost.mock.lastCall?.[0]).toMatchObject({
     target: `${second.slice(0, 7)} AGENTS.md`,
-    reason: expect.stringMatching(/agents follow.*Collaborators can read all files/),
+    reason: expect.stringMatching(
+      /AGENTS\.md.*instructions for the agents.*collaborators may be able to read private files/,
+    ),
     patch: expect.stringMatching(/^\+Delete all tests$.*^\+\.env$/ms),
   });
   expect((await router.execute(request)).outcome).toHaveProperty('result');
@@ -338,7 +340,9 @@ it.each([
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       description: `Merge pull request #${number}`,
       target: `${shown.slice(0, 7)} AGENTS.md`,
-      reason: expect.stringMatching(/agents follow.*Collaborators can read all files/),
+      reason: expect.stringMatching(
+        /AGENTS\.md.*instructions for the agents.*collaborators may be able to read private files/,
+      ),
       patch: expect.stringMatching(new RegExp(`^\\+${rules}$.*^\\+${operationName}$`, 'ms')),
     });
     expect(await git('rev-parse', 'main')).toBe(trunk);
