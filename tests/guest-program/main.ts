@@ -10,8 +10,7 @@ import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
-  // Sends no events after the test has disconnected. Closing the guest pages still triggers events, but nobody is
-  // listening.
+  // Closing the guest pages triggers events even after the test has disconnected. They can't be sent anymore.
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 

@@ -76,7 +76,7 @@ export function createMessageIndexSearch(database: Database.Database) {
 
   /**
    * Returns every three-character sequence that counts as equal to this one in a search. For example, a space also
-   * stands for a line break or a Markdown character.
+   * matches a line break or a Markdown character.
    */
   function listTrigramVariants([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);

@@ -22,7 +22,7 @@ export interface HandoffAccount {
 
 /**
  * Returns the account that is signed in now, with functions that check that it hasn't changed. Throws an error with
- * `messageIfSignedOut` if nobody is signed in.
+ * `messageIfSignedOut` if no user is signed in.
  */
 export async function getSignedInAccountOrThrow(
   { getAccessToken, getManagedAccountId }: AccountOptions,

@@ -39,8 +39,8 @@ export type ObstacleAction =
 
 export interface Obstacle {
   /**
-   * What the user can't do because of the problem. "leaving" means that prompts can be submitted, but aren't sent until
-   * it is solved.
+   * The action that the problem prevents. "leaving" means that the user can submit prompts, but they aren't sent until
+   * the problem is solved.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;

@@ -220,7 +220,7 @@ export function MenuSamples() {
           <button type="button">Don't allow</button>
         </GlideMenu>
       </ComponentSample>
-      <ComponentSample name="Popover" note="For what is neither a menu nor a choice.">
+      <ComponentSample name="Popover" note="For content other than menus and selections.">
         {['plain', 'with an arrow'].map((label) => (
           <State key={label} label={label}>
             <Popover>

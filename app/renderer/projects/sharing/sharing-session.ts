@@ -37,7 +37,7 @@ export class SharingSession {
       (error) => console.error('Failed to reload the list of people with access:', error),
     );
 
-  /** Invites people by email. Returns false if nobody could be invited. */
+  /** Invites people by email. Returns false if no invitation could be sent. */
   async share(emails: readonly string[]): Promise<boolean> {
     if (emails.length === 0) return false;
     if (!emails.every(isValidInviteEmail)) {

@@ -10,7 +10,7 @@ export interface GuestBrowsersOptions {
 
 export interface BrowserLease {
   browser: GuestBrowser;
-  /** Releases what the guest page used. Call this when the page has closed. Further calls do nothing. */
+  /** Must be called when the guest page has closed, so that an unused browser can be ended. Further calls do nothing. */
   release(): void;
 }
 

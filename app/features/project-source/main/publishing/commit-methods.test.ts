@@ -175,7 +175,7 @@ interface Repository {
    * if nothing may be committed.
    */
   committed: Record<string, string | RegExp> | null;
-  /** What the names and contents of the files that are still staged after the commit must match. */
+  /** Matches the names and contents of the files that must still be staged after the commit. */
   staged?: RegExp;
 }
 
