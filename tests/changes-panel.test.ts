@@ -64,14 +64,19 @@ describe('a long diff', () => {
 
   it("copies all selected lines, including those that aren't rendered", async () => {
     const page = await open('long');
-    const box = await page.getByText("export const value2 = '2'; // value").boundingBox();
-    if (!box) throw new Error('The line is not to be seen.');
-    await page.mouse.click(box.x + 1, box.y + 12);
+    // Only matches lines that have a row of their own. Until then, several lines share an element, and the browser would
+    // lose a selection that ends in it.
+    const boxOf = async (line: string) => {
+      const box = await page.getByText(line, { exact: true }).boundingBox();
+      if (!box) throw new Error(`The line isn't visible: ${line}`);
+      return box;
+    };
+    const start = await boxOf("export const value2 = '2'; // value");
+    await page.mouse.click(start.x + 1, start.y + 12);
     await scrollTo(page, 24 * 3000);
-    await page.getByText("export const value3010 = '3010'; // value").waitFor();
-    const end = await page.getByText("export const value3010 = '3010'; // value").boundingBox();
+    const end = await boxOf("export const value3010 = '3010'; // value");
     await page.keyboard.down('Shift');
-    await page.mouse.click((end?.x ?? 0) + 1, (end?.y ?? 0) + 12);
+    await page.mouse.click(end.x + 1, end.y + 12);
     await page.keyboard.up('Shift');
     await scrollTo(page, 24 * 9000);
     await page.getByText("export const value9010 = '9010'; // value").waitFor();

@@ -323,7 +323,9 @@ it("creating a pull request updates the chat's existing one, even if its base wa
   Object.assign(github.pullRequests.at(-1) ?? {}, { base: 'release' });
   await change('newer');
   expect(await create()).toMatchObject({
-    error: expect.stringContaining(`PR #${number} from release to main`),
+    error: expect.stringContaining(
+      `To merge into main, change the base of PR #${number} on GitHub.`,
+    ),
   });
   expect(await create({ linkedPr: number })).toMatchObject({
     success: true,
