@@ -29,7 +29,7 @@ export const BROWSER_ANNOTATION_LIMITS = {
   maxDocumentCoordinate: 10_000_000,
   maxCaptureArea: 4_000_000,
   maxImageBytes: 8_388_608,
-  /** The margin around the annotated rectangle that the screenshot includes on each side. */
+  /** The margin that the screenshot includes on each side of the annotated rectangle. */
   capturePadding: 20,
   maxOutputDimension: 1600,
   jpegQualities: [85, 70],

@@ -139,7 +139,7 @@ export interface BrowserGuestInteraction extends BrowserTabRequest {
   type: 'pointer' | 'scroll';
 }
 
-/** A request of a web page that the built-in browser refuses. */
+/** A request that a web page has made and that the built-in browser refuses. */
 export type RefusedPageRequest =
   | { kind: 'download'; url: string }
   | { kind: 'window' }
@@ -278,8 +278,8 @@ export const BROWSER_WORKSPACE_IPC = {
     { success: true; waiting: WaitingChat[] } | BrowserFailure
   >('browserWorkspace:listEnvRequests', 0),
   /**
-   * The user has answered the agent's request for environment values. Returns the oldest such answer that the agent
-   * hasn't received yet. Call `ackPendingEnvResumption` to get the next one.
+   * Of the user's answers to the agent's requests for environment values, returns the oldest one that the agent hasn't
+   * received yet. Call `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: createRequestChannel<
     [conversationId: string],

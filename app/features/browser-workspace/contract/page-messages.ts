@@ -1,6 +1,9 @@
 import type { RefusedPageRequest } from './browser-workspace';
 
-/** Messages for requests of web pages that the built-in browser refuses. Users and agents get the same messages. */
+/**
+ * The messages that are shown when the built-in browser refuses a web page's request. Users and agents get the same
+ * messages.
+ */
 export const REFUSAL_MESSAGES: Record<RefusedPageRequest['kind'], string> = {
   download: 'The built-in browser can’t download files.',
   window: 'The built-in browser can’t open pop-up windows, such as for signing in.',

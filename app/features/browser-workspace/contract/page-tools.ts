@@ -25,7 +25,8 @@ export interface ProbeRequest extends ElementQuery {
   focus?: boolean;
   selectContent?: boolean;
   /**
-   * Whether to check for two frames that the element isn't moving, because a moving element can't be clicked reliably.
+   * Whether to check, over two animation frames, that the element isn't moving. A moving element can't be clicked
+   * reliably.
    */
   watchesPlace?: boolean;
   /**
@@ -33,7 +34,7 @@ export interface ProbeRequest extends ElementQuery {
    * when it loses the focus, and then enable their buttons.
    */
   leavesField?: boolean;
-  /** Whether to block the next click if it would hit another element. */
+  /** Whether to block the next click if it would hit an element other than the requested one. */
   guardsPress?: boolean;
 }
 
@@ -47,8 +48,8 @@ export interface ProbedElement {
   /** Whether the element's value has to be set as a whole instead of being typed, as in a date field. */
   takesWholeValue: boolean;
   /**
-   * Whether the element belongs to a code editor. Its value can't be checked then, because the editor's input field
-   * contains only a part of the text.
+   * Whether the element belongs to a code editor. If so, the element's value can't be checked, because the editor's
+   * input field contains only a part of the text.
    */
   codeEditor: boolean;
   /** The reason why a click wouldn't reach the element, or an empty string if it would. */
@@ -109,7 +110,7 @@ export interface PageReadiness {
 type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 
 export interface PageReading {
-  /** The content of the page as JSON. */
+  /** The content of the web page, as JSON. */
   page: string;
   /** JSON data with which the page's elements can be found again after the page has been reloaded. */
   names: string;
@@ -121,8 +122,8 @@ export interface PageTools {
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
-   * Stops blocking clicks, which a call with `guardsPress` has started. Returns an empty string if the right element
-   * was clicked, otherwise a description of the element that was in its place.
+   * Call this after a click for which `guardsPress` was set, to stop blocking clicks. Returns an empty string if the
+   * click hit the requested element. Otherwise, returns a description of the element that was in its place.
    */
   endPress(): string;
   /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */

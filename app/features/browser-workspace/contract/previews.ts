@@ -44,7 +44,7 @@ type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'faile
 
 /** The error if the server didn't become ready in time. The last line of the server's log then contains the reason. */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
-/** The beginning of the error if the server ended before it was ready. */
+/** The text with which the error message begins if the preview server exited before it was ready. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** A line in the log that means that the server wasn't started, because its packages couldn't be installed. */
 export const PREVIEW_INSTALL_FAILED = 'The app’s packages could not be installed.';

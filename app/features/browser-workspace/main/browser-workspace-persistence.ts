@@ -101,8 +101,8 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
-    // Pages that were moved here from another workspace still use that workspace's cookies. After a restart, they load
-    // in this workspace's partition and lose them.
+    // Whether pages were moved to this workspace from another one. Until the application was restarted, these pages
+    // used the other workspace's cookies. They now load without those cookies.
     hasMovedPages: listOf(workspace.tabs).some(
       (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),

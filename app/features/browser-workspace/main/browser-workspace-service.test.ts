@@ -347,7 +347,7 @@ describe('after a restart of the application', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await openPage('a', 'shop');
     await restart();
-    // Waits until the saved state is loaded. Any call does this, so the workspace ID can be empty.
+    // Waits until the saved state is loaded. This works with any workspace ID, even an empty one.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
     await rename(dirname(stateFile()), path('aside'));

@@ -246,7 +246,7 @@ export class BrowserWorkspaceService {
     await Promise.all([this.state.flushPersist(), this.erasing]);
   };
 
-  /** Removes the browser workspaces of deleted worktrees that no chat uses anymore. */
+  /** Removes each browser workspace whose worktree was deleted, unless a chat still uses the workspace. */
   private forgetLostWorktrees = (): void => {
     const { conversations, workspaces, schedulePersist } = this.state;
     const lost = [...workspaces.values()].filter(

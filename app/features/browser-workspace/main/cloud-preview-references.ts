@@ -62,8 +62,8 @@ export function persistCloudPreviewReferences(_key: string, value: unknown): unk
 }
 
 /**
- * Replaces a saved reference, or an outdated URL of a cloud preview, with the preview's current URL. Other URLs are
- * returned unchanged.
+ * Returns the current URL of a cloud preview, given a saved reference to the preview or one of its outdated URLs.
+ * Returns other URLs unchanged.
  */
 export async function resolveCloudPreviewReference(url: string): Promise<string> {
   const parsedUrl = URL.canParse(url) ? new URL(url) : null;

@@ -143,7 +143,8 @@ export class ConversationWorkspaces {
     const previous = this.workspaceOf(conversationId);
     if (!previous || isSameFolder(previous.canonicalProjectPath, projectPath)) return;
     const { canonicalProjectPath, projectId, previewConfig } = previous;
-    // If the previous folder still exists, its workspace remains there, and the chat gets a new workspace.
+    // If the chat's previous folder still exists, the browser workspace stays with that folder, and the chat gets
+    // another workspace.
     if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
       this.state.conversations.delete(conversationId);
     }
@@ -164,7 +165,7 @@ export class ConversationWorkspaces {
     return this.workspaceOf(conversationId)?.canonicalProjectPath ?? null;
   };
 
-  /** Records the chat's new folder and waits until that has been saved to disk. */
+  /** Records the chat's new folder. Returns after this change has been saved to disk. */
   prepareConversationHandoff = async (
     conversationId: string,
     projectPath: string,
@@ -204,8 +205,8 @@ export class ConversationWorkspaces {
     this.state.getWorkspace(this.state.conversations.get(conversationId) ?? '');
 
   /**
-   * Returns whether the active tab of this workspace may be changed. It may not while the user has another chat open
-   * next to it.
+   * Returns whether this chat may change the active tab of the workspace. A chat may not change the tab while the user
+   * has another chat open next to the workspace.
    */
   private canChangeActiveTab(
     { workspaceId }: BrowserWorkspaceRecord,

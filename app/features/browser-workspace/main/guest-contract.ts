@@ -17,7 +17,7 @@ export interface GuestPageOwner {
   /** Returns the record itself, not a copy. Its tabs are changed in place. */
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
   sessionOf(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord): ShellSession;
-  /** Opens a link from a page in a new background tab or in the page's own tab. */
+  /** Opens a page's link, either in a new background tab or in the tab that shows the page. */
   routeWindowOpen(
     workspaceId: string,
     sourceTabId: string,
@@ -55,12 +55,14 @@ export interface GuestPageRegistry {
   /** Called when a guest page was attached to the window. Only such guest pages can be registered. */
   onGuestAttached(guest: GuestContents): void;
 
-  /** Connects a guest page with a tab. Throws an error if it doesn't belong to the caller or to this workspace. */
+  /**
+   * Connects a guest page with a tab. Throws an error if the guest page belongs to another window, workspace or tab.
+   */
   register(registration: BrowserGuestRegistration, caller: PageContents): void;
   unregister(registration: BrowserGuestRegistration, caller: PageContents): void;
   updateViewport(viewport: BrowserGuestViewport, caller: PageContents): void;
 
-  /** Moves a tab's guest page to another workspace without reloading it. Returns false if the tab has none. */
+  /** Moves a tab's guest page to another workspace without reloading it. Returns false if the tab has no guest page. */
   move(tabId: string, from: string, to: string): boolean;
 
   /** Returns the tab's guest page. Waits for the window to register it, if necessary. */

@@ -1,8 +1,8 @@
 import type { GuestContents, Unsubscribe } from '../../../shell';
 
 /**
- * Called when a tab's guest page was registered or removed. Called without a guest page when the user no longer sees
- * the tab.
+ * Called when a tab's guest page was registered or removed. Also called when a tab is no longer visible. In that case,
+ * `guest` and `event` are missing.
  */
 export type GuestLifecycleListener = (
   workspaceId: string,

@@ -17,7 +17,7 @@ function originsOf(address: string | null | undefined): string[] {
 
 /**
  * Returns a function that checks whether a URL has an address of the workspace's development server. The function also
- * returns true while the server isn't running, although another program may then use the address.
+ * accepts these addresses while the server isn't running, although another program may then use them.
  */
 export function createPreviewUrlMatcher({
   previewConfig,

@@ -17,7 +17,7 @@ export type SendToWindow = <Args extends readonly unknown[]>(
   ...args: Args
 ) => unknown;
 
-/** Restores and returns the data of previews, which is saved together with the browser workspaces. */
+/** Restores the data of previews at startup, and returns this data when it has to be saved. */
 export interface PreviewPersistence {
   /** Called with the saved data before the workspaces are used. */
   restore(saved: SavedEnvRecords, workspaces: readonly BrowserWorkspaceRecord[]): Promise<void>;

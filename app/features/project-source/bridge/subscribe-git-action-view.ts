@@ -6,7 +6,7 @@ import {
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
-/** The git state of a checkout and its conversation, as subscribers receive it. */
+/** A checkout's git state, and the record of the conversation that uses the checkout. */
 export type GitActionViewUpdate = Omit<GitActionViewEvent, 'subscriptionId'>;
 
 /**

@@ -33,7 +33,7 @@ export interface ConversationRecord {
   readonly host_runtime?: {
     readonly location?: string | null;
     readonly device_id?: string | null;
-    /** The conversation's folder on the computer where it works. */
+    /** The conversation's folder on the computer on which the conversation runs. */
     readonly workspace_path?: string | null;
   } | null;
   readonly metadata?: {

@@ -53,7 +53,7 @@ export interface GitDiffFileStatus {
 
 export type GitFileActionResult = IpcResult<{ stdout: string }>;
 
-/** Channels for a checkout's changes and its changed files. */
+/** Channels for reading a checkout's changes, and for staging or reverting them. */
 export const diffChannels = {
   gitDiff: createRequestChannel<[projectPath: string, mode?: GitDiffMode], IpcResult<GitDiffText>>(
     'project:get-git-diff',

@@ -41,7 +41,7 @@ export interface GitActionView {
   pushDisabledReason?: string;
   createPrDisabled: boolean;
   createPrDisabledReason?: string;
-  /** Whether the branch has to be pushed before a pull request can be created on its host's website. */
+  /** Whether the branch has to be pushed before a pull request can be created on the git host's website. */
   needsPushForPr?: boolean;
   mergePrDisabled: boolean;
   mergePrDisabledReason?: string;
@@ -69,7 +69,7 @@ export type GitOperation =
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
 export interface UserFilesDecision {
-  /** The files about which the user was asked. */
+  /** The names of the files that the user has decided to commit or to leave out. */
   names: string[];
   takesAlong: boolean;
 }
@@ -86,7 +86,10 @@ export interface UserFilesToConfirm {
  */
 export const MAX_NAMES_IN_QUESTION = 1000;
 
-/** Lists, for a message, the user's files that need a decision, without duplicates. */
+/**
+ * Returns a message that lists the user's own files that a commit would include. The user then decides whether to
+ * include them.
+ */
 export function describeUserFilesInCommit(
   { ownFiles = [], reworkedFiles = [] }: UserFilesToConfirm,
   formatFileNames = (names: readonly string[]) => names.join(', '),
@@ -146,7 +149,7 @@ export interface GitActionViewEvent extends GitActionView {
 const onView = (name: string) =>
   createRequestChannel<[request: GitActionViewRequest], GitActionViewAnswer>(name, 1);
 
-/** Channels for the git actions that are possible in a checkout, and for running them. */
+/** Channels for listing the git actions that are possible in a checkout, and for running these actions. */
 export const gitActionChannels = {
   gitActionViewSnapshot: onView('project:git-action-view-snapshot'),
   gitActionViewRefresh: onView('project:git-action-view-refresh'),

@@ -182,7 +182,7 @@ export const githubChannels = {
     0,
   ),
   githubStatus: statusOnNothing('github-integration:status'),
-  /** Starts to connect the GitHub App, and returns once the user has decided on GitHub's page. */
+  /** Connects the GitHub App. Returns after the user has authorized the app on GitHub's website or has declined. */
   githubConnect: createRequestChannel<[], GitHubConnectAnswer>('github-integration:connect', 0),
   githubConnectPat: createRequestChannel<[token: string], StatusAnswer>(
     'github-integration:connect-pat',

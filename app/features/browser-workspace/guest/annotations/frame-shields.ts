@@ -1,8 +1,8 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { createElement, setRect, showOnTopOfPage } from './overlay-elements';
 
-// The styles of the shields, which cover the frames of a page. Their background is almost transparent, because without
-// any background, clicks would reach the frames of other sites.
+// The styles of the shields, which cover the frames of a page. Completely transparent shields would let clicks through
+// to the frames of other sites, so the shields have an almost transparent background.
 const STYLES = `
 :host { all: initial !important; position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
   pointer-events: none !important; }

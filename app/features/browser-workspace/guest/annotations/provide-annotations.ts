@@ -184,7 +184,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     const newGesture = beginAnnotationGesture(event);
     if (!newGesture.drag) return;
     if (overlay.card.shown) {
-      // Hides this press from the page, because it only closes the comment card.
+      // Hides this event from the page, because the user only clicks here to close the comment card.
       stopEvent(event);
       return;
     }

@@ -15,9 +15,8 @@ export interface ClickPoint extends Place {
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
 /**
- * Clickable elements that may contain other controls, such as a link around a card with a button. A click on one of
- * these must avoid the inner controls. In any other element, the click may hit them, because they are usually the
- * target.
+ * Clickable elements that may contain other controls, such as a link around a card with a button. A click on the link
+ * must not hit the button. In other elements, such as table cells, the button is usually the target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
 const MAX_MARGIN = 48;

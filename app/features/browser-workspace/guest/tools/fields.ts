@@ -35,7 +35,7 @@ export const hasEditContext = (element: Element): boolean =>
 
 /**
  * Returns whether a field belongs to a code editor. Such an editor displays its text in other elements, and its
- * invisible field contains only a part of it.
+ * invisible field contains only a part of the text.
  */
 export function isCodeEditor(element: Element): boolean {
   if (hasEditContext(element)) return true;

@@ -44,8 +44,8 @@ async function isMoving(element: Element): Promise<boolean> {
 }
 
 /**
- * Returns an element's state and click point. If a click would reach it, also focuses it and blocks clicks on other
- * elements, depending on `flags`.
+ * Returns an element's state and click point. If a click would reach the element, also does what `flags` requests, such
+ * as focusing the element or blocking clicks on other elements.
  */
 function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();

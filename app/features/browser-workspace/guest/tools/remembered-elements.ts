@@ -12,7 +12,7 @@ interface RememberedElement {
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** How many ancestors up from the element its row is in the DOM. */
+  /** The number of levels in the DOM tree from the element up to the row that contains it. */
   rowHeight: number;
   rowText: string;
   /** The part of the row's text that is shown to the agent, such as a person's name. */
@@ -30,7 +30,7 @@ declare global {
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
-/** The maximum number of elements of one kind that are compared. Comparing more would take too long. */
+/** The maximum number of elements of one kind, such as links, that are compared with each other to identify them. */
 const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
@@ -42,7 +42,7 @@ const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=t
 /** The maximum number of cells in a month: six weeks with seven days and a week number each. */
 const MAX_DAYS = 48;
 
-/** Returns the key of a locator. Agents may write the index as a part of the selector, as in "button >> nth=2". */
+/** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
   return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
@@ -92,7 +92,7 @@ function isInCalendarHeader(element: Element): boolean {
   return same.length === 1 && !collectDistinctTexts(header, new Set(buttons)).some(Boolean);
 }
 
-/** Returns an element and all its parent elements, from the innermost one to the root of the page. */
+/** Returns an element and all its ancestors, from the element itself to the root of the page. */
 function boxesAround(element: Element): Element[] {
   const boxes: Element[] = [];
   for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
@@ -119,7 +119,7 @@ function partsOf(elements: readonly Element[], height: number): Set<Element> {
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
 }
 
-/** Finds each element's row: its ancestor `height` levels up. Names a row after its text that is in the fewest rows. */
+/** Returns the row of each element: its ancestor `height` levels up. Each row is named after its least common text. */
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
@@ -157,7 +157,7 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
     if (!known || (known.text === text && known.rowText === rowText)) return selector;
-    // Adds a `:not()` that excludes nothing, to get a different selector that matches the same elements.
+    // This selector already identifies another element. Make it unique by adding a `:not()` that excludes nothing.
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
 }
@@ -240,13 +240,13 @@ export function discardElementReferencesFromPreviousPages(): void {
 
 export interface FoundElements {
   matches: Element[];
-  /** Null if the query matches no element, or several of them without an index. */
+  /** Null if the query matches no element, or if it matches several elements and doesn't specify an index. */
   element: Element | null;
   /** Why an element from an earlier snapshot can no longer be found. Otherwise empty. */
   lost: string;
 }
 
-/** Finds the element that a snapshot listed with this locator. If none listed it, returns all matching elements. */
+/** Finds the element that a snapshot listed with this locator, or all matches if there is no such snapshot. */
 export function findElements(query: ElementQuery): FoundElements {
   const listed = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!listed) {

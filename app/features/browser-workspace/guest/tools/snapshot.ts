@@ -238,7 +238,7 @@ class PageReader {
 }
 
 export function snapshot(scope: string): PageReading {
-  // Makes the browser complete a pending layout now, so that it doesn't count as reading time.
+  // Forces a pending layout now. Otherwise, the layout would use up part of the time limit for reading the page.
   document.documentElement.getBoundingClientRect();
   discardElementReferencesFromPreviousPages();
   const reader = new PageReader();

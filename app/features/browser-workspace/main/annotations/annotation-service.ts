@@ -177,8 +177,8 @@ export class BrowserAnnotationService {
   };
 
   /**
-   * Keeps the annotation that the user is writing, so that it isn't lost if the page is reloaded. That happens often
-   * while agents change the project.
+   * Keeps the annotation that the user is writing, so that it isn't lost if the page is reloaded. Pages are often
+   * reloaded while agents change the project.
    */
   receiveDraft = (guest: GuestContents, value: unknown): void => {
     const marking = this.findActivePick(guest);

@@ -11,7 +11,7 @@ interface PageDocument {
 
 const newId = () => `doc_${randomUUID()}`;
 
-/** Gives each document of a guest page an ID. A page gets a new ID each time it is loaded. */
+/** Assigns an ID to the document that a guest page shows. The ID changes with each navigation, including a reload. */
 export class PageDocuments {
   private readonly pages = new Map<GuestContents, PageDocument>();
 

@@ -13,9 +13,12 @@ interface Use {
   isActing: boolean;
   /** Who has clicked or typed in the current document: the user, an agent or both. */
   hands: Set<PageActor>;
-  /** Identifies the last action, so that a repeated attempt is recognized. */
+  /**
+   * A text that identifies the last action on the page. If an agent repeats an action, the text is the same, so the
+   * repetition is recognized.
+   */
   call: string;
-  /** The agent's action that was blocked because the page asked for confirmation before being left. */
+  /** The agent's action that was blocked because leaving the page requires confirmation. */
   refused: string | null;
   /**
    * Whether the agent may leave the page although this may discard entered data. The agent confirms this by repeating
@@ -89,8 +92,8 @@ export class PageUse {
   }
 
   /**
-   * Returns whether the page can ask for confirmation before it is left. Browsers only allow that if someone has used
-   * the page.
+   * Returns whether the page can ask the user to confirm leaving it. Browsers only allow this after a click or key
+   * press in the page.
    */
   canAskToStay = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
 

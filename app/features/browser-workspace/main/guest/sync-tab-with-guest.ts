@@ -17,8 +17,8 @@ import {
 const LOAD_ABORTED = -3;
 
 /**
- * The time after which a page that is still loading is shown. Most pages have finished by then and are never shown
- * incomplete.
+ * How long to wait before showing a page that hasn't finished loading. Most pages finish within this time, and are
+ * never shown incomplete.
  */
 const HALF_LOADED_MS = 1000;
 
@@ -74,7 +74,8 @@ export function syncTabWithGuestPage(
       if (!tab || navigatingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
       setHasDocument(true);
       refresh();
-      // Runs a trivial script so that we notice if the page hangs while loading, for example in an endless loop.
+      // Runs a trivial script. If the script doesn't return, for example because of an endless loop in the page, the
+      // page is reported as not responding.
       if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD_ID, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };

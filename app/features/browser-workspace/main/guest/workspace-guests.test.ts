@@ -86,7 +86,7 @@ describe('registering a guest page', () => {
     expect(tab.hasDocument).not.toBe(true);
     const expectedState = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
     await eventually(() => expect(tab).toMatchObject(expectedState));
-    // Starts a download, which doesn't replace the page.
+    // A navigation that starts a download, and therefore doesn't replace the page.
     const download = { url: `${url}.zip`, isMainFrame: true, isSameDocument: false };
     guest.emit('navigation-started', download);
     expect(tab.hasDocument).toBe(true);

@@ -254,7 +254,8 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Counts this as an action of the user. If the page wants confirmation before it is left, the user is then asked.
+    // Records that the user is leaving the page, so that the user is asked for confirmation if there are unsaved
+    // changes.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});

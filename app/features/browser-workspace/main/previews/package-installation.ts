@@ -20,7 +20,7 @@ import { getReadinessTimeoutMs } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** Extra time added to the readiness timeout for installing packages. */
+  /** The extra time for installing packages, which is added to the readiness timeout. */
   allowanceMs: number;
 }
 
@@ -108,8 +108,8 @@ async function bootstrapPreview(
 }
 
 /**
- * Returns the configuration for a folder that was just restored. Its command installs the project's packages before it
- * starts the server.
+ * Returns the configuration with a start command that installs the project's packages first. New checkouts need this,
+ * because they don't contain the packages.
  */
 export async function addPackageInstallCommand(
   config: PreviewConfig,

@@ -4,7 +4,7 @@ import type { PreviewConfig } from '../../contract/previews';
 export interface PreviewStartOptions {
   /** Whether the window shows the page once the server is ready. Defaults to true. */
   openBrowser?: boolean;
-  /** The folder whose packages have to be installed before the server starts, because it is a new checkout. */
+  /** The folder of a new checkout. Its packages have to be installed before the server starts. */
   dependencyRoot?: string;
 }
 

@@ -42,9 +42,10 @@ export interface PreviewServiceOptions extends EnvironmentValuesOptions {
 
 const now = () => new Date().toISOString();
 
-/** Returns whether anything changed besides the server's output. */
+/** Returns whether anything other than the server's output has changed. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If `updatedAt` is unchanged, secrets were removed from earlier output. The window needs this update, too.
+  // If secrets are removed from earlier output, `updatedAt` doesn't change. The window must be updated in this case,
+  // too.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

@@ -24,7 +24,7 @@ export class ActionTimeLimit {
     return Math.max(0, this.endsAt - Date.now());
   }
 
-  /** Waits before the page is checked again. Returns early if the call is canceled or its time is over. */
+  /** Waits before the page is checked again. Returns early if the call is canceled or times out. */
   async pause(signal?: AbortSignal): Promise<void> {
     const ms = Math.min(BROWSER_POLL_INTERVAL_MS, this.leftMs);
     await pause(ms, undefined, { signal }).catch(() => {});

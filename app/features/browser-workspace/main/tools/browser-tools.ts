@@ -36,7 +36,7 @@ interface BrowserToolsOptions {
   ): Promise<BrowserWorkspaceRecord | null>;
 }
 
-/** Carries out the tool calls of agents that concern the built-in browser. */
+/** Carries out agents' tool calls for the built-in browser. */
 export class BrowserTools {
   private readonly queue = new ToolQueue();
   private readonly targets: ToolTargets;

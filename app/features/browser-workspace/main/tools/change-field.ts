@@ -14,8 +14,8 @@ interface Messages {
 }
 
 /**
- * Sets the value of a field as soon as the field can be changed, and checks whether the page has kept it. Returns the
- * field's values.
+ * Changes a form field as soon as this is possible, and checks that the page has kept the change. Returns the values of
+ * the selected options, or an empty array if the field isn't a `<select>`.
  */
 export async function changeFieldAndReadNewValues(
   action: PageAction,

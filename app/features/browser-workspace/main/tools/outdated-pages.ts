@@ -22,7 +22,7 @@ const CHECK_INTERVAL_MS = 100;
 const MAX_LOAD_MS = 10_000;
 /** A tolerance, because file systems may record a slightly earlier time for a change. */
 const TICK_MS = 10;
-/** Response statuses of servers that are starting or ending. 0 stands for no response. */
+/** HTTP status codes of servers that are starting or shutting down. 0 means that there was no response. */
 const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
@@ -39,8 +39,8 @@ interface Page {
 }
 
 /**
- * Returns whether the page's server can show changes without a reload: the page was loaded before the time `since`, and
- * has an open connection over which the server can notify it.
+ * Returns whether the page was loaded before the time `since` and has an open connection over which its server can
+ * notify it of changes. The page can then show changes without a reload.
  */
 async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
   const { result: loaded } = await session.send('Runtime.evaluate', {
@@ -86,7 +86,10 @@ async function withDebugger<Result>(
   }
 }
 
-/** Returns whether a file that git doesn't ignore was changed, or another commit checked out, since this time. */
+/**
+ * Returns whether a file has changed or another commit has been checked out since the time `since`. Files that git
+ * ignores don't count.
+ */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
   const files = await runGitAndSplitOutputAtNul(query, folder).catch(() => null);
@@ -106,7 +109,8 @@ function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
 /** Reloads pages of previews that still show the project as it was before an agent changed its files. */
 export class OutdatedPages {
   /**
-   * For each page that isn't reloaded because the user has entered text: the revision of the document with that text.
+   * The pages that aren't reloaded, because the user has entered text in them. The value is the revision of the
+   * document that contains this text.
    */
   private readonly kept = new WeakMap<GuestContents, number>();
   private readonly changes = new Map<string, Change>();
@@ -163,8 +167,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns the pages that must be reloaded to show the latest changes. Waits before it returns, because the server may
-   * restart after a change.
+   * Returns the pages that must be reloaded to show the latest changes. Waits first, because some development servers
+   * need time to restart after a change.
    */
   private async findOutdated(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;

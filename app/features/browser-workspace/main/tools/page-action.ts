@@ -17,7 +17,10 @@ import { validateInteractionUrl } from './tool-targets';
 
 type ElementTest = (element: ProbedElement) => boolean;
 
-/** How long an element of an earlier snapshot may be missing, because the page may be redrawing it. */
+/**
+ * How long an element of an earlier snapshot may be missing before it counts as removed. While a page is being redrawn,
+ * its elements may be missing briefly.
+ */
 const MAX_REDRAW_MS = 1000;
 
 const throwError = (error: BrowserError | null): void => {
@@ -72,8 +75,8 @@ export class PageAction {
   }
 
   /**
-   * Throws an error if an element has been missing for longer than `MAX_REDRAW_MS`. Until then, the page may only be
-   * redrawing the element.
+   * Throws an error if an element has been missing for longer than `MAX_REDRAW_MS`. A shorter absence isn't an error,
+   * because the page may be redrawing the element.
    */
   failIfLost(lost: string): void {
     if (!lost) this.lostSince = null;
@@ -228,8 +231,8 @@ export class PageAction {
 const MAX_DIALOG_TEXT_LENGTH = 200;
 
 /**
- * Adds the reason to an error message if the page doesn't respond: it shows a dialog that the user has to answer, or a
- * script of the page is blocking it.
+ * If the page doesn't respond, adds the reason to an error message. For example, the page may show a dialog that the
+ * user has to answer.
  */
 export function appendReasonIfPageIsUnresponsive(
   errorMessage: string,

@@ -128,7 +128,7 @@ export class PageOperations {
     { conversationId }: TabCall,
   ): Promise<BrowserCloseResult> {
     const { targets } = this;
-    // Hides the browser, unless the user has another chat open next to it.
+    // Hides the browser, unless a chat other than the agent's own is open next to the browser.
     if (targets.canChangeActiveTab(workspace, conversationId)) {
       for (const { tabId } of workspace.tabs) {
         await targets.guests.emulate(workspace.workspaceId, tabId, null).catch(() => {});
@@ -204,7 +204,7 @@ export class PageOperations {
       this.targets.saveAndNotify(workspace);
       return { ok: true };
     }
-    // A blank tab can be used by any chat, and belongs to the one that opens a page in it.
+    // Any chat can use a blank tab. As soon as a chat opens a page in the tab, the tab belongs to that chat.
     if (isBlankBrowserUrl(tab.url)) tab.conversationId = conversationId;
     const guest = await withAbortSignal(
       () => guests.ensure(workspace.workspaceId, tab.tabId),

@@ -89,7 +89,9 @@ export class PageWaits {
   }
 }
 
-/** Calls `check` repeatedly until it returns true. Throws an error if the time is over or the call is canceled. */
+/**
+ * Calls `check` repeatedly until it returns true. Throws an error if the time limit is reached or the call is canceled.
+ */
 async function poll(watch: Watch, label: string, check: () => Promise<boolean> | boolean) {
   const { action } = watch;
   const { guest, time, signal } = action;

@@ -73,8 +73,8 @@ export class ToolTargets {
     tabId ? findTab(workspace, tabId) : this.findTabOfChat(workspace, conversationId);
 
   /**
-   * Makes the browser visible and returns the tab of the call, creating one if necessary. The caller has to save the
-   * change and send it to the window.
+   * Makes the browser visible, and returns the tab for a tool call. Creates a tab if necessary. Doesn't save the
+   * changed workspace or send it to the window. Use `saveAndNotify` for that.
    */
   show(workspace: BrowserWorkspaceRecord, call: TabCall): BrowserTabRecord {
     workspace.visible = true;

@@ -1,6 +1,6 @@
 /**
- * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text. The
- * running time is proportional to the length of both, so that no pattern can take very long.
+ * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text.
+ * Doesn't use a regular expression, because matching some patterns would then take very long.
  */
 function matchesGlob(text: string, pattern: string): boolean {
   const size = text.length + 1;
@@ -13,12 +13,12 @@ function matchesGlob(text: string, pattern: string): boolean {
     const isWild = part.startsWith('*');
     for (let position = 0; position < size; position++) {
       const character = text[position - 1];
-      // A wildcard can match several characters, so it can also continue from a position that it has already reached
-      // itself (`next`).
+      // For a wildcard, reads the previous position from `next` instead of `reachable`, because the wildcard may have
+      // matched the previous character, too.
       const reachedBefore = (isWild ? next : reachable)[position - 1] ?? 0;
       const matchesCharacter = isWild ? part !== '*' || character !== '/' : part === character;
-      // A wildcard may match nothing, so every position that the pattern could reach without it still counts as
-      // reached.
+      // A wildcard may match zero characters, so every position that was reachable before the wildcard is still
+      // reachable after it.
       next[position] = (isWild && reachable[position]) || (matchesCharacter ? reachedBefore : 0);
     }
     reachable = next;

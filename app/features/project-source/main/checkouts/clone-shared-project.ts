@@ -143,7 +143,7 @@ async function inspectExistingFolder(
 ): Promise<SharedCheckoutAnswer> {
   const isAllowed = await mayRunGitIn(destination);
   if (!isAllowed) return createSetupCanceledFailure();
-  // Falls back to the user's own sign-in if the GitHub connection has no credential.
+  // If the GitHub connection provides no credentials, the user's own sign-in to the GitHub CLI is used.
   const env = await getEnvironmentForReadingRepository(name.fullName, github).catch(
     () => process.env,
   );

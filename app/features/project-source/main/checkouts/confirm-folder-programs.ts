@@ -8,7 +8,7 @@ import type { ProjectOrigins } from './project-origins';
 
 /** The number of programs to show. More would push the dialog's buttons off the screen. */
 const MAX_SHOWN_PROGRAMS = 6;
-/** Long settings are shortened to this many characters from their start and `MAX_END_LENGTH` from their end. */
+/** In a long setting, only the first `MAX_START_LENGTH` and the last `MAX_END_LENGTH` characters are shown. */
 const MAX_START_LENGTH = 300;
 const MAX_END_LENGTH = 100;
 

@@ -30,7 +30,7 @@ function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   let folder = cwd;
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
-    // The option `-S` makes `env` split an argument into a command and its arguments, so that it could start any
+    // With the option `-S`, `env` splits an argument into a command and its arguments. Such an argument could start any
     // program.
     if (/^(?:-\w*S|--split-string)/.test(argument)) return true;
     const [, directory] = /^(?:-C|--chdir=)(.+)/.exec(argument) ?? [];

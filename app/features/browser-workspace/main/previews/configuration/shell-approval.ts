@@ -135,8 +135,8 @@ export class BrowserWorkspaceShellApprovalPolicy {
   clear = (): void => this.grants.clear();
 
   /**
-   * Returns the approval for a token, which can be used only once. If the token was issued for a different command,
-   * throws an error and leaves the token valid.
+   * Returns the approval that belongs to a token. Each token can be used only once. If the token was issued for a
+   * different command, throws an error and leaves the token valid.
    */
   private consume(
     workspaceId: string,

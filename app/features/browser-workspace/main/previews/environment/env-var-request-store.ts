@@ -105,7 +105,10 @@ export class EnvVarRequestStore {
     }
   }
 
-  /** Deletes temporary files with entered values, which remain if the application is killed while saving an answer. */
+  /**
+   * Deletes temporary files that contain values entered by the user. Such files remain if the application is killed
+   * while it saves an answer.
+   */
   async deleteTemporaryFiles(): Promise<void> {
     for (const { conversationId, envFilePath } of Array.from(this.requests.values())) {
       const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;

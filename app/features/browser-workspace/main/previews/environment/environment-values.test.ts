@@ -362,7 +362,7 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Sets up a Next.js app in `web`, where "$" must be escaped in environment values.
+    // Sets up a Next.js app in the folder `web`. In environment values for Next.js, "$" must be escaped.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');

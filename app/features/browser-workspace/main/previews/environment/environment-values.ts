@@ -124,8 +124,8 @@ export class EnvironmentValues {
     this.sources.takeOver(workspaceId, from, to);
 
   /**
-   * Copies the values that the chat had in its previous folder, so that the user doesn't have to enter them again.
-   * Worktrees that were created for collaborators don't get any values.
+   * Copies the chat's environment values from its previous folder, so that the user doesn't have to enter them again.
+   * Worktrees that were created for collaborators don't get any environment values.
    */
   async copyPreviousValues({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
     if (!root || (await isCollaboratorWorktree(root))) return;

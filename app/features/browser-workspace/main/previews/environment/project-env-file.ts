@@ -14,9 +14,9 @@ export interface EnvFile {
 }
 
 /**
- * Returns the corresponding environment file in the project folder if the path is in a chat's worktree, and null
- * otherwise. New worktrees don't contain files that git ignores. Without the project's file, each chat would ask the
- * user for the same values again.
+ * If the path is in a chat's worktree, returns the file with the same relative path in the project folder. Otherwise,
+ * returns null. New worktrees don't contain files that git ignores, so without the project's file, each chat would ask
+ * the user for the same values again.
  */
 export async function findProjectEnvFile(
   path: string,

@@ -179,8 +179,8 @@ function validateSource(source: Record<string, unknown>): PreviewSecretSource {
 }
 
 /**
- * Returns whether the package uses Next.js. Next.js also replaces "$NAME" in an environment variable if an environment
- * file sets the same variable, so "$" must be escaped.
+ * Returns whether the package uses Next.js. Next.js replaces "$NAME" even in values that it gets as environment
+ * variables, so "$" must be escaped in these values.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

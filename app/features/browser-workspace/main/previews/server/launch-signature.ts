@@ -9,7 +9,10 @@ export type LaunchEnvironment = Readonly<Record<string, string>>;
 /** The real path of a program and its arguments. */
 type LaunchSignature = readonly [program: string, ...args: string[]];
 
-/** Returns the real path of the program that a command starts in the folder, or null if there is none. */
+/**
+ * Returns the real path of the program that would start if the command were run in the folder, or null if there is no
+ * such program.
+ */
 async function executable(
   command: string,
   folder: string,

@@ -13,8 +13,8 @@ export class LogStream {
   private hasEnded = false;
 
   /**
-   * Returns the lines that this chunk completes. Lines over the limit are cut, but only after `longestSecret` more
-   * characters, so that a secret at the limit stays whole.
+   * Returns the lines that this chunk completes. A line is only cut once it exceeds the limit by `longestSecret`
+   * characters, so that a secret that crosses the limit isn't split.
    */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded
@@ -52,7 +52,7 @@ export class LogStream {
   }
 }
 
-/** Formats the output of servers for users and agents, and removes the secrets of their workspace. */
+/** Formats the output of development servers for users and agents, and redacts the secrets in it. */
 export class PreviewLogs {
   private readonly redactions = new Map<string, Redaction>();
 

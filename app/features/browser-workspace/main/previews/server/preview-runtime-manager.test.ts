@@ -137,7 +137,7 @@ it('a server gets another port if another program uses the configured one', asyn
   const stranger = await startOtherServer();
   const state = await manager.run('w', createConfig(stranger.port));
   expect(state.phase).toBe('running');
-  // The restarted server must have the same address, because the data that the page has stored belongs to this address.
+  // The restarted server must have the same origin, because the browser stores the page's data per origin.
   const again = await manager.restart('w', createConfig(stranger.port));
   expect(again.expectedUrl).toBe(state.expectedUrl);
   expect(await pageOf(again)).toBe(getStartedPids()[1]);

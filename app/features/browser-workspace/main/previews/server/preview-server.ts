@@ -143,7 +143,7 @@ export class PreviewServer {
     return this.turns.run('', step);
   }
 
-  /** Returns a function that returns true until this start is canceled. */
+  /** Returns a function that returns true until `cancel` is called. */
   private createCancellationCheck(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
@@ -459,8 +459,8 @@ export class PreviewServer {
   }
 
   /**
-   * Ends the process and its child processes. Throws an error if some of them are still running. The process is then
-   * kept, so that the next attempt can end it.
+   * Ends the process and its child processes. If some of them are still running, throws an error and keeps
+   * `this.process`, so that the next attempt can end them.
    */
   private async endProcess(): Promise<void> {
     const { process } = this;

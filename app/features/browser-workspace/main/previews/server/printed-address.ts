@@ -4,7 +4,10 @@ import { reportedPreviewUrl } from './preview-reported-url';
 const PORT_TAKEN = /EADDRINUSE|address already in use/i;
 /** Matches ports in texts such as "http://localhost:3000" and "on port 3000". */
 const PORT_IN_TEXT = /(?:https?:\/\/(?:\[[^\]]+\]|[^\s/:]+):|\bon port )(\d+)/gi;
-/** How long to wait for further ports, because an API server often prints its port before the page's server does. */
+/**
+ * How long to wait for further ports after a port was printed. An app's API server often prints its port before the web
+ * server does.
+ */
 const SETTLING_MS = 2000;
 
 /**
@@ -20,7 +23,7 @@ export const findReportedPortsInUse = (outputLines: readonly string[]): number[]
 export interface PrintedAddress {
   /** The address that the server has printed as its own. */
   readonly url: string | null;
-  /** Ports that the server printed without a full URL, such as "on port 3000", most likely first. */
+  /** The ports that the server has printed, as in "on port 3000". The most likely port comes first. */
   readonly ports?: readonly number[];
   /** Whether the server has reported that its configured port is in use. */
   readonly isTaken?: boolean;

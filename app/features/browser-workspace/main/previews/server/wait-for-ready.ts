@@ -41,8 +41,8 @@ async function isResponding(
 
 /**
  * Waits until the page of the child process is ready, and returns its address. Never returns the address of another
- * program. The caller has to notice the end of the child process itself. After a timeout, the error's `cause` is the
- * last reason why the page wasn't ready.
+ * program. This function doesn't detect that the child process has ended, so the caller must do that. After a timeout,
+ * the error's `cause` is the last reason why the page wasn't ready.
  */
 export async function waitForReady(
   system: PreviewProcessManager,
