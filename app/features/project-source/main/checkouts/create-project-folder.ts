@@ -122,7 +122,8 @@ export async function createProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<ProjectFolderResult> {
-  // Read the registry's generation first, so that creation fails if project access changes in the meantime.
+  // This number increases whenever project access changes. If it increases while the folder is being created, the
+  // creation fails.
   const generation = services.roots.registry.generation();
   const nameError = projectFolderNameError(name, process.platform);
   if (nameError) return toFolderCreationFailure('invalid_name', nameError);

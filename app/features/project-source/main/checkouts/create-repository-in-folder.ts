@@ -19,7 +19,8 @@ import type { ProjectOrigins } from './project-origins';
 
 /**
  * Returns the enclosing repository if it already tracks files in this folder, and null otherwise. Git runs offline,
- * because fetching could start programs from the repository's settings, which the user hasn't allowed yet.
+ * because a fetch could start programs that are named in the repository's settings, and the user hasn't allowed these
+ * programs yet.
  */
 export async function findEnclosingRepository(folder: string): Promise<string | null> {
   const topLevel = getCheckoutRoot(folder);

@@ -168,7 +168,7 @@ export async function discoverGitHubRepositoryIdentity(
 }
 
 /**
- * Returns the repository that the GitHub App's credential in `env` belongs to. Throws if GitHub reports a different
+ * Reads the identity of a repository from GitHub. Throws if the GitHub App's credential in `env` belongs to a different
  * repository.
  */
 export async function managedGithubCheckoutIdentity(

@@ -62,7 +62,7 @@ async function assertComplete(
 
   const changes = await git('status', '--porcelain', '--untracked-files=no');
   if (!changes || isComplete) return;
-  // After an interrupted download, missing files may never have been downloaded, rather than deleted.
+  // After an interrupted download, a missing file wasn't necessarily deleted. It may never have been downloaded.
   const wasInterrupted = await readFileStatus(downloadMarker);
   if (wasInterrupted) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${downloadMarker}`);

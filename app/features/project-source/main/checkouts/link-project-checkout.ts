@@ -173,8 +173,8 @@ class CheckoutLink {
   }
 
   /**
-   * Adds the project's worktrees to the trusted folders. Errors are only logged, because opening the project tries
-   * again.
+   * Adds the project's worktrees to the trusted folders. Errors are only logged, because the worktrees are added again
+   * the next time the project is opened.
    */
   private async trustWorktrees(folder: string): Promise<void> {
     const { roots } = this.services;
@@ -338,8 +338,8 @@ const isSameRepository = (
   first.provider_repository_id === second.provider_repository_id;
 
 /**
- * Returns a function that links a project to an existing folder. It accepts one request at a time, and returns failures
- * instead of throwing.
+ * Returns a function that links a project to an existing folder. The function returns failures instead of throwing
+ * them. It also returns a failure if an earlier call hasn't finished yet.
  */
 export function createProjectCheckoutLinker(
   services: CheckoutServices,

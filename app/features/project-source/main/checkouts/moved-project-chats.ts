@@ -43,7 +43,10 @@ function updateBinding(git: ConversationGitMetadata, to: string): ConversationGi
   };
 }
 
-/** Repairs the links between the moved repository and its worktrees, which contain absolute paths. */
+/**
+ * Repairs the links between the moved repository and its worktrees. These links contain absolute paths, which have
+ * become invalid.
+ */
 async function reconnectWorktrees(projectFolder: string, worktrees: readonly string[]) {
   const warn = (error: unknown) =>
     console.warn('Some worktrees could not be reconnected to the moved project:', error);

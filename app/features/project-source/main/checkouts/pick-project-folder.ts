@@ -34,8 +34,8 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
   );
 
 /**
- * Resolves a folder path sent by the window. Only accepts the checkout that contains the folder the user just picked,
- * or the folder of a new project.
+ * Resolves a folder path sent by the window. Accepts only two folders: the checkout that contains the folder the user
+ * just picked, and the folder of a new project.
  */
 function resolveKnownFolder(
   known: KnownFolder,
@@ -62,7 +62,10 @@ function findProjectFolder(folder: string): string {
 const isBareRepository = (folder: string): boolean =>
   ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)));
 
-/** Lets the user choose a folder to open as a project. If the folder has a git repository, it becomes trusted. */
+/**
+ * Lets the user choose a folder to open as a project. Adds the folder to the trusted folders if it has a git
+ * repository.
+ */
 export async function pickProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,

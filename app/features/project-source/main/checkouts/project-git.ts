@@ -13,8 +13,8 @@ import type { ProjectOrigins } from './project-origins';
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 
 /**
- * Makes git ignore `.env` files and `node_modules`. Keys that agents request are only written to ignored files, and
- * beginners often forget to ignore installed packages.
+ * Makes git ignore `.env` files, because keys that agents request are only written to ignored files. Also ignores
+ * `node_modules`, because beginners often forget to do so.
  */
 export async function excludeLocalFilesFromGit(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
@@ -24,7 +24,7 @@ export async function excludeLocalFilesFromGit(folder: string): Promise<void> {
   });
 }
 
-/** Makes sure that a project has a git repository, and a new project also a first commit. */
+/** Creates the project's git repository if it doesn't exist yet. A new project also gets a first commit. */
 export async function initializeProjectGit(
   projectPath: string,
   generation: number,

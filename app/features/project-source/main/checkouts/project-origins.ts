@@ -24,12 +24,15 @@ export class ProjectOrigins {
   isCreatedIn = (folder: string, generation: number): boolean =>
     this.created.get(canonicalPathKey(folder)) === generation;
 
-  /** Records that the user has opened an existing folder, which must have a repository of its own. */
+  /**
+   * Records that the user has opened an existing folder as a project. Such a folder is only accepted if it has a git
+   * repository.
+   */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
   /**
-   * Records that the user picked this folder. From then on, it has the same rules as a project that Vostrel didn't
-   * create.
+   * Records that the user picked this folder. From then on, it counts as an existing folder, even if Vostrel created
+   * it.
    */
   notePicked(root: TrustedProjectRoot): void {
     this.chosen = root;

@@ -114,8 +114,8 @@ async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<vo
 }
 
 /**
- * Determines why the sign-in check failed. The user may be signed in nevertheless, because `gh` needs a response from
- * GitHub for this check.
+ * Determines why the sign-in check failed. This check needs a response from GitHub, so it can fail even if the user is
+ * signed in.
  */
 function classifySignInError(error: unknown): KnownFailure {
   const failure = classifyAccessError(error);

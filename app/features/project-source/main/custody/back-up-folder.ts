@@ -106,8 +106,8 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. Stops as soon as
- * `canContinue` returns false, so that no account ever sends another account's files.
+ * Creates a checkpoint of a folder, and sends it to Vostrel Git unless it is already there. Stops as soon as
+ * `canContinue` returns false, for example because another account has signed in.
  */
 export async function backUpFolder(
   { projectId, identity }: BackupInput,
@@ -156,8 +156,8 @@ export async function backUpFolder(
     ref,
   }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
-  // In a chat's checkpoint, conflicts do no harm, because it never becomes part of the project's history. In the
-  // project folder, they count as a failure.
+  // Conflicts in a chat's checkpoint are acceptable, because the checkpoint never becomes part of the project's
+  // history. Conflicts in the project folder count as a failure.
   if (pruneError || (conflicted && isProjectFolder)) {
     // Pass the cause to the log, so that the user can find the files that block the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
@@ -186,8 +186,8 @@ export async function backUpFolder(
       certificate,
     });
   };
-  // Connects only the project folder with Vostrel Git, because this may create or move the main branch. A chat's
-  // worktree uses another branch.
+  // Connects the project folder with Vostrel Git, which may create or move the main branch. A chat's worktree isn't
+  // connected, because it uses another branch.
   if (isProjectFolder) {
     try {
       const initialized = await withProjectGitLock(folder, initialize);

@@ -163,8 +163,8 @@ export class ForgeCredentialBroker {
     const { token, expiresAt, pushBaseUrl } = answer;
     const now = this.options.now?.() ?? Date.now();
     const expiresSoon = expiresAt - now <= MIN_LIFETIME_MS;
-    // Refuses a token with a line break, which would end the password in the response and let the rest be read as other
-    // fields.
+    // Refuses a token with a line break. The response has one field per line, so git would read the text after the line
+    // break as another field.
     if (expiresSoon || /[\r\n]/.test(token)) throw new CredentialRefusedError(503);
     // The token must not be sent to another host, whatever address the checkout's settings contain.
     const authorizedUrl = forgeRemoteUrl(pushBaseUrl, question.projectId);

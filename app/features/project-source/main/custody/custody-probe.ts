@@ -36,7 +36,10 @@ const outputOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim(
 
 type Run = (program: string, ...args: string[]) => Promise<CommandResult>;
 
-/** Finds out which GitHub account is in use, through the GitHub App or the user's own `gh`. */
+/**
+ * Finds the GitHub account that is connected through the GitHub App. If there is none, finds the account that is signed
+ * in to the user's own `gh`.
+ */
 async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts) {
   const app = (await getGitHubAppIdentity?.()) ?? null;
   if (app) return { hasApp: true, ghAccount: app.login };

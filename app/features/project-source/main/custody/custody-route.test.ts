@@ -89,7 +89,7 @@ describe('the storage location of a project’s code', () => {
     ['a clone from another host', setOrigin('https://example.com/a'), withApp, 'local'],
   ])('is decided correctly for %s', async (_name, prepare, facts, expected) => {
     const folder = await createTemporaryFolder(onTestFinished);
-    // Hides the user's own `gh` sign-in from the test.
+    // Makes sure that the test finds no GitHub account through `gh`, even if the developer has signed in.
     vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
     vi.stubEnv('GH_CONFIG_DIR', join(folder, 'no-gh'));
     vi.stubEnv('GH_TOKEN', undefined);

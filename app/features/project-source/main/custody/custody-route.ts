@@ -9,7 +9,7 @@ export interface CustodyProbe {
   gitDir: string | null;
   repositoryUnreadable: boolean;
   originRemoteUrl: string | null;
-  /** The full name of the GitHub repository that the origin leads to. */
+  /** The full name of the GitHub repository to which the git remote `origin` points. */
   existingGitHubRepo: string | null;
   /** Whether the folder's git settings name a repository on Vostrel Git. */
   isManagedCheckout: boolean;

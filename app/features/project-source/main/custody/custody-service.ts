@@ -142,8 +142,8 @@ export class ForgeCustodyService {
   }
 
   /**
-   * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to the
-   * host yet.
+   * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to
+   * Vostrel Git yet.
    */
   async savedChats(projectId: string): Promise<Map<string, number>> {
     const account = this.options.getAuth();

@@ -127,7 +127,7 @@ export class ForgeCustodyClient {
     return this.capability();
   }
 
-  /** Returns a token for pushing to this project's repository only. */
+  /** Returns a token for pushing to this project's repository, and to no other repository. */
   async mintWrite(
     projectId: string,
     forceRefresh = false,

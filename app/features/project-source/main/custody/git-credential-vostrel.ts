@@ -13,8 +13,8 @@ function readFields(lines: string): Map<string, string> {
 }
 
 /**
- * Sends git's request for a credential to the application on this computer. The nonce proves that this program can read
- * the application's private file.
+ * Sends git's request for a credential to the application on this computer. The nonce comes from the application's
+ * private file, which proves that the sender can read this file.
  */
 function ask(port: string, nonce: string, question: URLSearchParams): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {

@@ -35,7 +35,10 @@ export async function isDisconnectedFromVostrelGit(checkout: string): Promise<bo
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }
 
-/** Reads from a checkout's settings where Vostrel Git stores its code. Returns null if it isn't stored there. */
+/**
+ * Reads from a checkout's settings which repository on Vostrel Git contains the checkout's code. Returns null if there
+ * is none.
+ */
 export async function readVostrelGitCheckout(
   root: string,
   authorizedUrl?: string,
@@ -43,7 +46,8 @@ export async function readVostrelGitCheckout(
   const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
-  // If the name of the repository is missing, the checkout has to be connected to Vostrel Git again.
+  // A managed checkout without a repository name has lost its connection to Vostrel Git. The next backup connects it
+  // again.
   if (!isManaged || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');

@@ -22,7 +22,7 @@ import { repositoryApplication } from './repository-application';
 interface PinnedFetchOptions {
   /** The place of the branch on the remote: under `refs/heads` or `refs/pull`. */
   place?: 'heads' | 'pull';
-  /** Whether to return the commit, and leave the checkout's remote-tracking branch unchanged. */
+  /** Whether to return the commit instead of updating the checkout's remote-tracking branch. */
   returnCommit?: boolean;
 }
 

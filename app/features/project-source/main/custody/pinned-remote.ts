@@ -26,8 +26,8 @@ export async function managedGit(root: string, args: readonly string[]): Promise
 const isSameUrl = (first: string, second: string) => sameRemote(first, second, { exactPath: true });
 
 /**
- * Returns whether an address belongs to the repository. In an authorized address, other path segments may precede the
- * repository's name.
+ * Returns whether an address belongs to the repository: its path must be the repository's name. If the cloud service
+ * has authorized the address, the path only has to end with this name.
  */
 function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
   const { protocol, pathname } = new URL(address);

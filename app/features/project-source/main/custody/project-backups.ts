@@ -110,7 +110,8 @@ export class ProjectBackups {
 
   /**
    * Requests a backup, unless the folder doesn't belong to the account or the project is stored on GitHub. If the cloud
-   * service doesn't respond, the backup is still requested, so that it fails visibly and is retried.
+   * service doesn't respond, it is unknown where the project is stored. The backup is then requested anyway, so that it
+   * fails visibly and is retried.
    */
   private async backUp(
     projectId: string,

@@ -34,7 +34,7 @@ export async function findPullRequestHost(checkout: string): Promise<PullRequest
     async () => (await readGitHubOrigin(checkout)).url,
   );
   if (!parseGitHubRepositoryFullName(address)) return 'elsewhere';
-  // A project that is stored on Vostrel Git can have an origin on GitHub. Its pull requests are on Vostrel Git.
+  // If a project is stored on Vostrel Git, its pull requests are there too, even if its origin is on GitHub.
   const isManaged = vostrelGitUrl && setting('vostrel.managed') === 'true';
   return isManaged ? 'vostrel' : 'github';
 }

@@ -28,7 +28,7 @@ interface CheckpointPushRequest {
   certificate?: string | null;
   token: string;
   sha: string;
-  /** The ref of the checkpoints, both here and on the host. */
+  /** The ref of the checkpoints, which is the same in the local repository and on Vostrel Git. */
   ref: string;
 }
 
@@ -106,7 +106,10 @@ function forgePushEnvironment(
   };
 }
 
-/** Runs git in the repository of checkpoints. Commands that connect to the host need options with credentials. */
+/**
+ * Runs git in the repository that contains the checkpoints. Commands that connect to Vostrel Git need `options` with
+ * credentials.
+ */
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**
@@ -178,8 +181,8 @@ export async function pushCheckpoint(
 }
 
 /**
- * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to the
- * host yet.
+ * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to
+ * Vostrel Git yet.
  */
 export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';

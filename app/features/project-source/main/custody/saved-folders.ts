@@ -65,7 +65,8 @@ export class SavedFolders {
     const shownFailures = failures
       .map((failure) => SHOWN_FAILURES[failure])
       .filter((shown) => shown !== null);
-    // Prefers a failure that may go away by itself, because the window then says that Vostrel tries again.
+    // If Vostrel will retry one of the failed backups, shows that failure, so that the user knows about the new
+    // attempt.
     const shownFailure = shownFailures.find(({ willRetry }) => willRetry) ?? shownFailures[0];
     if (shownFailure) return { kind: 'failed', ...shownFailure };
 

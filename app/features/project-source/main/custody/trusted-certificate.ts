@@ -13,8 +13,8 @@ import {
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * This application replaces `GIT_SSL_CAINFO`, and keeps the user's own value in this variable. If it starts another
- * Vostrel, that one can read the user's value here.
+ * This application replaces the value of `GIT_SSL_CAINFO`, and keeps the user's own value in this variable. If the
+ * application starts another instance of Vostrel, that instance can read the user's value here.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
@@ -39,7 +39,7 @@ export function createCertificateInstaller(
   const vostrelGitFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // Whether the certificate variable already points to our combined file, inherited from the Vostrel process that
+  // Whether `GIT_SSL_CAINFO` already points to the combined file. This is the case if another instance of Vostrel has
   // started this one.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;

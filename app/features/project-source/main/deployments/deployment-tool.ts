@@ -55,8 +55,8 @@ const MAX_NAMES = 8;
 const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publish” button.';
 
 /**
- * Returns the reason to block an agent from publishing to GitHub, or an empty string. It's blocked if the user's own
- * commits or uncommitted changes would also be pushed.
+ * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing is blocked if it would also
+ * push the user's own commits or uncommitted changes.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const isSentToExternalHost = async () => true;
@@ -65,8 +65,7 @@ async function describeSentWork(workspace: string): Promise<string> {
   const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    // If the chat made all of these commits, say that they contain the user's files. Otherwise, say that the commits
-    // are the user's own.
+    // Only commits that the chat has created have `files`, a list of the user's own files in the commit.
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";

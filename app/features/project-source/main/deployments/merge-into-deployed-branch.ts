@@ -32,8 +32,8 @@ export interface DeploymentMerge {
   /** The branch from which the project is deployed. */
   branch: string;
   /**
-   * The newest commit of the published branch that a pull request has already merged into the deployed branch. Null if
-   * there is none.
+   * The newest of the published branch's commits that were already merged into the deployed branch through a pull
+   * request. Null if there are none.
    */
   mergedHead: string | null;
   remote: PinnedRemote;
@@ -195,7 +195,8 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   if (host === 'GitHub' && remoteCommit) {
     await assertNoUnpushedCommits(merging, deploymentMerge, localCommit);
   }
-  // First merges the local branch into the remote one, and then the published commit into the result.
+  // Merges the local branch into the remote branch first. The published commit is then merged into the resulting
+  // commit.
   const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
   if (baseCommit === null) throw await createDivergedError(deploymentMerge, remoteCommit);
   const mergeMessage = `Publish into ${branch}`;

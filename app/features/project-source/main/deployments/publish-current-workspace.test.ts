@@ -121,7 +121,7 @@ async function openProject(trunk = 'main') {
 
 it("publishing a chat's changes also updates the project folder", async () => {
   const shop = await openProject();
-  // The user has changed this file before the chat begins, so the chat's worktree gets a copy of the change.
+  // Simulates a change that the user makes before the chat begins. The chat's worktree gets a copy of it.
   await writeFile(join(shop.folder, 'index.html'), 'One and a half');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

@@ -123,7 +123,7 @@ async function findMergedHead(
   }
 }
 
-/** Pushes the folder's commit to its own branch on GitHub, and merges it into the branch that is deployed. */
+/** Commits the folder's changes, pushes its branch to GitHub, and merges this branch into the one that is deployed. */
 async function prepare(
   context: PublishContext,
 ): Promise<{ promotion: DeploymentMerge; merged: string; state: GithubPublishState }> {

@@ -88,8 +88,8 @@ async function findAppFiles(workspace: string): Promise<AppFiles> {
 }
 
 /**
- * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
- * error that tells the user what to do. Returns false if only the build can show whether there is an app.
+ * Returns true if the folder contains an app, or will contain one after the merge into the main branch. Returns false
+ * if only the build can show whether there is an app. If there is none, throws an error that tells the user what to do.
  */
 export async function confirmPublishableBeforeBuild(workspace: string): Promise<boolean> {
   const { files, kind } = await findAppFiles(workspace);
@@ -162,7 +162,8 @@ async function findTakenAlong(
   const mergeBase = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
   const commonCommit = await mergeBase.catch(returnOnGitError(''));
   if (!commonCommit) return null;
-  // Lists the commits up to this one, except those that are already in the main branch, locally or on a remote.
+  // Lists the commits up to `commonCommit`, except those that are already in the local main branch or in a remote's
+  // main branch.
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
   const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
   const subjects = await runGitAndSplitOutputAtNul([...list, ...alreadyMerged], workspace);
@@ -171,7 +172,8 @@ async function findTakenAlong(
 }
 
 /**
- * Returns the branch into which the folder's commits will be merged, and the user's commits that get merged with them.
+ * Returns the branch into which the folder's commits will be merged. Also lists which of these commits are the user's
+ * own.
  */
 async function readMergeOutlook(
   workspace: string,
@@ -196,8 +198,8 @@ async function readMergeOutlook(
 type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
 
 /**
- * Returns the user's own commits that would be pushed together with the chat's. Fails if the user has since removed
- * some of these commits from their own branch.
+ * Returns the user's own commits that would be pushed together with the chat's commits. Throws if the user has removed
+ * some of these commits from their branch since the chat began.
  */
 async function findSentCommits(
   workspace: string,
@@ -211,8 +213,8 @@ async function findSentCommits(
 }
 
 /**
- * Combines the two lists of commits that the user is asked about. The chat's commits that contain the user's own files
- * come first, because the user may not know about them.
+ * Returns a single list of all commits with the user's own work that would be pushed or merged. It begins with the
+ * chat's commits that contain the user's own files, because the user may not know about these commits.
  */
 function combineCommits(
   { branch, commits }: SentCommits,
@@ -221,7 +223,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // The user's commits may be in both lists. Only the longer list is used, so that no commit is named twice.
+  // The user's commits may be in both `userCommits` and `takenAlong`. Only the longer list is used, so that no commit
+  // is named twice.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const userWork = includesUserCommits
     ? takenAlong

@@ -8,7 +8,6 @@ import { sendDeploymentRequest } from './deployment-request';
 import type { DeploymentPublisherOptions } from './publisher-options';
 import { PublishApiError } from './response-json';
 
-/** The data about a project that publishing needs. */
 export interface PublishedProject {
   name: string;
   /** The real path of the project folder. */
@@ -70,7 +69,9 @@ async function readProject(
 const isExplained = (error: unknown) =>
   error instanceof PublishApiError || error instanceof PublishPreparationError;
 
-/** Reads the project to publish. Replaces unexpected errors with a message that tells the user what to do. */
+/**
+ * Reads the project that is to be published. Replaces unexpected errors with a message that tells the user what to do.
+ */
 export async function readPublishedProject(
   projectId: string,
   workspace: string,

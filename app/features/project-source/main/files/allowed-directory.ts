@@ -53,8 +53,8 @@ async function findMatchingRoots(
 }
 
 /**
- * Runs an operation in a project folder. Throws if the folder was moved, replaced or is no longer allowed when the
- * operation ends.
+ * Runs an operation in a project folder. When the operation ends, throws an error if the folder has been moved or
+ * replaced, or is no longer allowed.
  */
 export function withRevalidatedAllowedProjectDirectory<Result>(
   rawDirectory: string,

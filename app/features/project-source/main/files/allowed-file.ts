@@ -159,10 +159,7 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
   }
 }
 
-/**
- * Throws if the destination is the source file itself, which would be destroyed by the copy. Also fails for a symbolic
- * link.
- */
+/** Throws if the destination is the source file itself or a symbolic link. */
 async function assertDifferentFile(source: Stats, destination: string): Promise<void> {
   const existingFile = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch(
     (error) => {

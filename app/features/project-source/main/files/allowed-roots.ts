@@ -4,8 +4,8 @@ import { isPathInsideRoot, sameFileIdentity } from '../../../../../base/node/fil
 import type { TrustedProjectRoot } from './trusted-project-root';
 
 /**
- * A folder whose files may be used. A plain path only names the folder; a `TrustedProjectRoot` also identifies it, so
- * that a replacement is noticed.
+ * A folder whose files may be used. A string contains only the folder's path. A `TrustedProjectRoot` also identifies
+ * the folder itself, so that the application notices if another folder has taken its place.
  */
 export type AllowedRoot = TrustedProjectRoot | string;
 

@@ -20,19 +20,22 @@ interface VerifiedSymlink {
 const VERIFIED_READLINK_TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 
-/** Prints the link's device and inode number before and after its target, so that a replaced link is noticed. */
+/**
+ * Prints a symbolic link's device and inode numbers, then its target, and then the numbers again. If the numbers
+ * differ, the link was replaced in between.
+ */
 const READ_LINK = `own() { stat -c '%d %i' -- "$1" 2>/dev/null || stat -f '%d %i' -- "$1"; }
 [ -L "$0" ] && own "$0" && readlink -n -- "$0" && echo && own "$0"`;
 
 /**
- * Matches the output of `READ_LINK` only if the link's device and inode numbers are the same before and after its
- * target, so it wasn't replaced while being read.
+ * Matches the output of `READ_LINK` only if both pairs of device and inode numbers are the same. Otherwise, the link
+ * was replaced while it was being read.
  */
 const LINK_OUTPUT = /^(?<identity>(?<dev>\d+) (?<ino>\d+))\n(?<target>.*)\n\k<identity>\n$/s;
 
 const changed = () => new Error('Symbolic link changed while it was being authorized');
 
-/** Reads a link by its name inside the verified folder, so that a replaced parent folder can't lead to another link. */
+/** Reads a symbolic link in a verified folder. Fails if another folder has taken the place of the verified one. */
 export async function readSymlinkFromVerifiedParent(
   parentPath: string,
   entryName: string,

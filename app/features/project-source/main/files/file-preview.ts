@@ -61,7 +61,7 @@ const textOf = (value: unknown): string | undefined =>
 /** The lock files that office programs create next to a document while it is open. */
 const LOCK_FILES = ['.~lock.*#', '~$*'];
 
-/** Excludes the lock files of other programs from git, so that no chat commits them. */
+/** Makes git ignore the lock files that office programs create next to open documents, so that no chat commits them. */
 async function excludeLockFiles(folder: string): Promise<void> {
   const root = getCheckoutRoot(folder);
   if (hasGitEntry(root)) await addLocalIgnoreRules(root, LOCK_FILES);

@@ -6,8 +6,8 @@ const OPEN_FILE_TEMP_PREFIX = 'vostrel-open-file-';
 const OPEN_FILE_TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000;
 
 /**
- * Temporary folders for copies that other programs open. They stay until the application ends, because the programs may
- * still read them.
+ * Temporary folders for copies of files that are opened in other programs. The folders are kept until the application
+ * ends, because these programs may still read the copies.
  */
 export class OpenWithFolders {
   private own: string[] = [];

@@ -14,7 +14,7 @@ export interface Subscription<Event> {
 
 /**
  * Subscriptions of pages to events of one channel. A subscription ends when it is closed by its ID, when its page is
- * closed, or when all are closed.
+ * closed, or when all subscriptions are closed together.
  */
 export class Subscriptions<Event extends { subscriptionId: string }> {
   private count = 0;

@@ -2,8 +2,8 @@ import { statSync } from 'node:fs';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 
 /**
- * A folder with its identity when it was trusted. If another folder takes its place, that folder has a different
- * identity.
+ * The path of a trusted folder, and the device and inode numbers that identify the folder. Another folder at the same
+ * path has different numbers.
  */
 export interface TrustedProjectRoot {
   /** The path with all symbolic links resolved. */

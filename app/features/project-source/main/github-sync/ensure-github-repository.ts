@@ -190,7 +190,7 @@ class RepositorySetup {
   }
 
   /**
-   * Finds the repository that GitHub has created although its response never arrived, for example because the
+   * Finds a repository that GitHub created for a request whose response never arrived, for example because the
    * application was closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findRequested(owner: string): Promise<GitHubRepositoryTarget | null> {
@@ -307,7 +307,8 @@ class RepositorySetup {
     const { host } = getGitHubAddresses(process.env);
     let protocol = 'https';
     if (!hasGitHubAppCredential(this.env)) {
-      // Reads the protocol that the user has chosen when signing in with `gh`, because it may be SSH.
+      // Reads which protocol the user has chosen when signing in with `gh`. The address of the new remote must use the
+      // same protocol.
       const readProtocol = this.gh('config', 'get', 'git_protocol', '--host', host);
       protocol = await readProtocol.catch(() => 'https');
     }

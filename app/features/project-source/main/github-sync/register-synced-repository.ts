@@ -26,7 +26,10 @@ const notLinked = () =>
     true,
   );
 
-/** Registers a project's repository in the cloud service. Fails if the checkout's origin leads to a different one. */
+/**
+ * Registers a project's repository in the cloud service. Fails if the checkout's `origin` remote points to a different
+ * repository.
+ */
 export async function registerGithubSyncRepository(
   { fullName, id }: GitHubRepositoryTarget,
   options: RepositoryRegistration,

@@ -138,8 +138,8 @@ async function assertUserCommitsMayBeSent(
 }
 
 /**
- * Throws unless the user has agreed to push all changed files of the project folder, and their own commits. The error
- * contains the question for the user.
+ * Throws unless the user has agreed to push all changed files of the project folder, and the commits that the user has
+ * made. The error contains the question to ask the user.
  */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
@@ -219,7 +219,7 @@ async function commitChanges(
       ? await commitWithDraft(root, state, draft, commit)
       : await commit('Initial backup');
   } catch (error) {
-    // Keeps an error with a code, because it already has a message for the user.
+    // Rethrows an error that has a code, because such an error already has a message for the user.
     if (error instanceof Error && 'code' in error) throw error;
     result = { success: false, error: getErrorMessage(error) };
   }

@@ -141,8 +141,8 @@ async function selectCheckout(
 }
 
 /**
- * Returns placeholder metadata for a folder without git. It isn't stored, because all conversations share such a
- * folder.
+ * Returns the metadata of a conversation in a folder without git. It doesn't have to be stored, because it is the same
+ * for all conversations in this folder.
  */
 const plainFolder = (root: string) => ({
   git: {
@@ -236,7 +236,10 @@ async function findCurrentCheckout(
   }
 }
 
-/** Gives a conversation a new worktree, or one that an earlier attempt created but couldn't assign. */
+/**
+ * Assigns a worktree to a conversation. Uses the worktree that an earlier attempt created but couldn't assign, if there
+ * is one, and otherwise creates a new one.
+ */
 async function activateWorktree(
   conversation: ConversationRecord,
   activation: WorktreeActivation,

@@ -76,8 +76,8 @@ const hidingRuleFor =
     isHiddenFromCollaborator(path, place, isIgnored);
 
 /**
- * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
- * copied into the chat's worktree.
+ * Lists the private files of this computer's user that a collaborator's commit would reveal to others. This includes
+ * files that were copied into the chat's worktree.
  */
 async function listRevealedFiles(
   root: string,
@@ -91,8 +91,8 @@ async function listRevealedFiles(
 }
 
 /**
- * Lists the subjects of the user's own commits that would be included in a collaborator's push. Fails if one of them is
- * no longer on the user's branch.
+ * Lists the subjects of the user's commits that a collaborator's push would also send. Fails if the user's branch no
+ * longer contains one of these commits.
  */
 async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
   const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);
@@ -106,7 +106,7 @@ type GuestDoorServices = CollaboratorFolderServices &
     backUp?: (conversationId: string) => Promise<void>;
   };
 
-/** Checks which operations a collaborator may run, and asks the host if necessary. */
+/** Checks which operations a collaborator may run. If necessary, asks the host, who is the user of this computer. */
 export class CollaboratorPermissions {
   private readonly allowed = new WeakMap<HostActionRequest, OperationEffects>();
 
@@ -133,15 +133,18 @@ export class CollaboratorPermissions {
   }
 
   /**
-   * Returns whether the host may have to be asked about an operation. The answer can take minutes, so other operations
-   * must not wait for it.
+   * Returns whether an operation might need the permission of the host, who is the user of this computer. The host's
+   * answer can take minutes, so other operations must not wait for it.
    */
   mayAsk = (request: HostActionRequest): boolean =>
     getRequestingCollaborator(request) !== null &&
     (getCollaboratorPermission(getRequiredPermission(request), 'chat_worktree') === 'ask' ||
       getChangesToCommit(request) !== null);
 
-  /** Waits until the host has allowed the operation. Throws if the host refuses it or doesn't respond. */
+  /**
+   * Waits until the host, who is the user of this computer, has allowed the operation. Throws if the host refuses it or
+   * doesn't answer.
+   */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;

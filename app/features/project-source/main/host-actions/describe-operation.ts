@@ -25,7 +25,7 @@ export interface HostQuestion {
   operationName: string;
   projectPath: string;
   description: string;
-  /** What the operation refers to, such as a branch. The name may have been chosen by the collaborator. */
+  /** The name of what the operation acts on, such as a branch. A collaborator may have chosen this name. */
   target: string;
   reason: string;
   /** The changes that the operation would make, as a diff. */
@@ -85,8 +85,8 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  // Neither case can reveal hidden files: unstaging changes no files, and a collaborator's worktree contains none of
-  // the host's private files.
+  // Returns false in two cases that can't reveal the host's private files: unstaging changes no files, and a
+  // collaborator's worktree contains no private files.
   if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
@@ -99,7 +99,10 @@ async function canRevealIgnoredFiles(
   return names.some((name) => IS_IGNORE_FILE.test(name));
 }
 
-/** Returns a description of the changes that a revert would undo, to send to the host. */
+/**
+ * Describes what a collaborator's revert would change. The user of this computer reads this description before allowing
+ * the revert.
+ */
 async function describeRevert(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -162,7 +165,10 @@ async function findBranch(root: string, branch: string): Promise<string> {
   }
 }
 
-/** Describes to the host which branch would be created or checked out, and what this would change in the folder. */
+/**
+ * Describes which branch a collaborator wants to create or check out. Also warns if this would change the instructions
+ * for agents or git's ignore rules.
+ */
 async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -180,7 +186,7 @@ async function describeSwitch(
   const description = newBranch
     ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
-  // The files to check out are those of the start branch, which for a new branch is the base branch.
+  // The branch whose files are checked out: the base branch if a new branch is created, otherwise the existing branch.
   const startBranch = newBranch ? baseBranch : branch;
   if (!startBranch) return description;
   const startPoint = await findBranch(root, startBranch);

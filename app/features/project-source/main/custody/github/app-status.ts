@@ -17,9 +17,9 @@ interface Snapshot {
 export interface AppStatusOptions {
   saved: SavedConnection;
   connection: Pick<AppConnectionClient, 'status'>;
-  /** Migrates a locally saved connection of an earlier version to the cloud service. */
+  /** Sends the cloud service a credential that an earlier version of Vostrel saved on this computer. */
   migrate: (credential: LegacyCredential, revision: unknown) => Promise<AppConnectionStatus>;
-  /** Whether the user is connecting or disconnecting the App at the moment. */
+  /** Returns whether the user is connecting or disconnecting the GitHub App at the moment. */
   isChanging: () => boolean;
 }
 
@@ -51,8 +51,8 @@ export class AppStatus {
   }
 
   /**
-   * Returns the connection that is saved on this computer. If the file is damaged, first reads the App's status from
-   * the cloud service, which can repair the file.
+   * Returns the connection that is saved in a file on this computer. If the file is damaged, first reads the GitHub
+   * App's status from the cloud service, because doing so can repair the file.
    */
   async record(account: CurrentAccount): Promise<GitHubConnectionRecord> {
     const { saved } = this.options;
@@ -133,7 +133,10 @@ export class AppStatus {
     this.last = { key, generation: this.options.saved.generation(), status, validUntil };
   }
 
-  /** Migrates a connection from an earlier version, and records a connection that was made on another computer. */
+  /**
+   * If the GitHub App isn't connected, tries to connect it with a credential that an earlier version of Vostrel saved.
+   * If the App is connected afterwards, records this on this computer. Returns the App's new status.
+   */
   private async resolve(
     account: CurrentAccount,
     status: AppConnectionStatus,

@@ -38,7 +38,7 @@ export class CommandCredentials {
 
   constructor(private readonly options: CommandCredentialOptions) {}
 
-  /** Checks from time to time whether the App was connected on another computer. */
+  /** Checks whether the user has connected the GitHub App on another computer. Doesn't repeat a recent check. */
   async discover(account: CurrentAccount): Promise<void> {
     const { app } = this.options;
     const record = await app.record(account);

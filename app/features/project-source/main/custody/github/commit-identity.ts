@@ -38,8 +38,8 @@ async function readProfile(
 }
 
 /**
- * Returns the author for commits. Prefers the one in the environment to the account on GitHub. Throws if neither is
- * available.
+ * Returns the author for new commits. This is the author set in `env` or, if there is none, the user's GitHub account.
+ * Throws if neither is available.
  */
 export async function githubCommitIdentity(
   folder: string,

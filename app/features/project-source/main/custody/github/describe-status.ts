@@ -111,7 +111,8 @@ export function createGitHubIntegrationStatus(facts: GitHubFacts): GitHubIntegra
   const app = describeApp(facts);
   let { cli, pat } = facts;
   let creationObstacle: string | null = null;
-  // While the App is connected, `gh` and the token can only be used if they belong to the same GitHub account.
+  // While the GitHub App is connected, `gh` and the personal access token can only be used if they belong to the App's
+  // GitHub account.
   if (app.connected) {
     cli = blocked(cli, githubAccountRestriction(app, cli, CLI));
     pat = blocked(pat, githubAccountRestriction(app, pat, TOKEN));

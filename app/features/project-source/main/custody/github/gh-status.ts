@@ -72,7 +72,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
   const isConfigured = async (name: string): Promise<boolean> => {
     const env = isolatedFromInheritedRepository();
     const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
-    // If git can't even be started, don't report missing settings.
+    // If git can't be started, returns true, so that no missing settings are reported.
     if (read.spawnError) return true;
     return read.code === 0 && read.stdout.trim() !== '';
   };

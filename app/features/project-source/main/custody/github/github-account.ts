@@ -10,7 +10,8 @@ export const isGitHubAccountId = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
 
 /**
- * Returns an email address for commits by which GitHub recognizes the account, without revealing the user's real one.
+ * Returns an email address for commits. GitHub can match this address to the account, but it doesn't reveal the user's
+ * real address.
  */
 export const getNoReplyEmail = ({ accountId, login }: GitHubAccount): string =>
   `${accountId}+${login}@${getGitHubAddresses(process.env).noReplyDomain}`;

@@ -7,7 +7,7 @@ import { GitHubConnectError } from './github-integration-service';
 
 /** The credentials of the GitHub App that are kept in memory. */
 export interface HeldCredentials {
-  /** Forgets the credentials. Running requests may still finish. */
+  /** Forgets the credentials. Doesn't cancel requests that are already running. */
   forget(): void;
   /** Forgets the credentials, and makes running requests fail. */
   clear(): void;

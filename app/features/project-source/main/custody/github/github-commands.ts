@@ -74,7 +74,7 @@ const parseRepositoryNames = (addresses: readonly string[]): string[] => {
 };
 
 export interface GitHubCommands {
-  /** Returns the environment in which git and `gh` can access these addresses. */
+  /** Returns the environment variables with which git and `gh` can access the given addresses. */
   githubCommandEnvironment(
     addresses: readonly string[],
     request?: EnvironmentRequest,
@@ -91,7 +91,10 @@ type FindRepositorySession = (
   repository: string,
 ) => Promise<Pick<RepositoryClient, 'environment'> | null>;
 
-/** Creates the functions that sign commands in to GitHub. They never write credentials to git's settings. */
+/**
+ * Creates the functions that give git and `gh` credentials for GitHub. The credentials are never saved in git's
+ * configuration files.
+ */
 export function createGitHubCommands(
   { commandCredential }: Pick<GitHubCredentialSource, 'commandCredential'>,
   findSession: FindRepositorySession = async () => null,
@@ -141,7 +144,7 @@ export function createGitHubCommands(
   return commands;
 }
 
-/** Returns the arguments that make `gh` use the configured GitHub host. Commands about an account need them. */
+/** Returns the arguments that make `gh api` send a request to the configured GitHub host. */
 export const getHostnameOptionForGitHubCli = () => [
   '--hostname',
   getGitHubAddresses(process.env).host,

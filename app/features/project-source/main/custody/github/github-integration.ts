@@ -39,7 +39,8 @@ export interface GitHubAccount {
 /** Provides the credentials for git and `gh`. */
 export interface GitHubCredentialSource {
   /**
-   * Returns a number that increases whenever the connection changes. Operations that began before must not continue.
+   * Returns a number that increases whenever the connection changes. Operations that began when the number was lower
+   * must not continue.
    */
   generation(): number;
   /**
@@ -57,8 +58,8 @@ export interface GitHubAccountStatus {
    */
   appIdentity(): Promise<GitHubAccount | null>;
   /**
-   * Checks whether a repository can be created for a new project. Otherwise, throws an error with a message for the
-   * user, and often a code.
+   * Throws an error if no repository can be created for a new project. The error has a message for the user, and often
+   * a code.
    */
   assertProjectCreationReady(): Promise<void>;
   /** Returns where the account stores the code of new projects by default. Reads this setting from this computer. */
@@ -80,7 +81,10 @@ export interface GitHubIntegration extends GitHubCredentialSource, GitHubAccount
   connectPat(token: unknown): Promise<GitHubIntegrationStatus>;
   createPat(): Promise<void>;
   disconnect(method?: unknown): Promise<GitHubIntegrationStatus>;
-  /** Cancels a connection attempt that is waiting for the user, or a disconnection if that is still possible. */
+  /**
+   * Cancels an attempt to connect or disconnect the GitHub App. Doesn't cancel a disconnection whose request has
+   * already been sent.
+   */
   cancel(): void;
   manageRepositories(): Promise<void>;
 }

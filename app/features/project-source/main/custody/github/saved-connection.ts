@@ -10,7 +10,9 @@ export interface CurrentAccount {
 
 export const ACCOUNT_CHANGED = 'Your Vostrel account changed. Open GitHub settings again.';
 
-/** Checks whether the GitHub App is the saved connection. It then takes precedence over all others. */
+/**
+ * Checks whether the saved connection uses the GitHub App. If so, the App takes precedence over all other connections.
+ */
 export const usesGitHubApp = ({
   credential,
   managedConnection,
@@ -52,7 +54,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves a change to the connection that doesn't affect running operations, so they aren't canceled. */
+  /** Saves a change to the connection without canceling running operations, because the change doesn't affect them. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,
@@ -63,8 +65,8 @@ export class SavedConnection {
   }
 
   /**
-   * Replaces a damaged connection file with an empty one. Only call this if the cloud service also knows the
-   * connection.
+   * Replaces a damaged connection file with an empty one. Only call this if the cloud service has reported whether the
+   * GitHub App is connected, because the empty file doesn't contain this information.
    */
   async replaceDamagedFile(account: CurrentAccount): Promise<void> {
     const isSound = await succeeds(this.store.read(account.key));

@@ -69,7 +69,7 @@ export function githubTokenEnvironment(
 ): NodeJS.ProcessEnv {
   const { host } = getGitHubAddresses(process.env);
   const origin = getGitHubOrigin();
-  // Removes Vostrel's own environment variables that describe a different credential.
+  // Removes variables that Vostrel has set for another credential, because they may be wrong for this token.
   const {
     VOSTREL_GITHUB_IDENTITY_ONLY: _,
     VOSTREL_GITHUB_MANAGED: _managed,
