@@ -46,7 +46,7 @@ async function isHidden(
   return isFileHiddenByRule(hides, folder, relative(folder, file.path));
 }
 
-/** Opens a file in the conversation's own checkout. Files in other folders are refused, even if these are trusted. */
+/** Opens a file in the conversation's own checkout. Refuses files in all other folders, even in trusted ones. */
 async function withFile<Result>(
   { root, guest }: HostOperationCall,
   path: string,

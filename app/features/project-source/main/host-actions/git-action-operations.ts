@@ -55,7 +55,10 @@ export async function storePullRequest(
   return persistGitActionPullRequestMetadata(conversation, pr, git ?? null, calls);
 }
 
-/** Creates the operations for the git panel next to a conversation, for users who see it on another computer. */
+/**
+ * Creates the operations for a git panel on another computer. The panel belongs to a conversation whose checkout is on
+ * this computer.
+ */
 export function createGitActionOperations(
   services: GitActionServices,
 ): Record<string, HostOperation> {

@@ -76,8 +76,8 @@ function toResponse(result: GitFileActionResult, defaultMessage: string): object
 }
 
 /**
- * Creates an operation that updates the checked-out branch from its own repository on the git host, and from no other
- * address.
+ * Creates an operation that fetches or pulls the checked-out branch. The operation fails if the checkout's remote isn't
+ * the repository that the cloud service has authorized.
  */
 const syncBranch =
   (update: (call: HostOperationCall, target: GitPushTarget) => Promise<unknown>): HostOperation =>

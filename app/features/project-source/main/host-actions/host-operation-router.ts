@@ -46,7 +46,10 @@ export type HostOperationServices = GitActionServices &
     backUp?: (conversationId: string) => Promise<void>;
   };
 
-/** Creates the response for a failed operation. Only a pull request read that has timed out is marked as retryable. */
+/**
+ * Creates the response for a failed operation. The response is marked as retryable only if reading a pull request has
+ * timed out.
+ */
 function createErrorResponse(request: HostActionRequest, error: unknown): HostActionResponse {
   const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
   if (error instanceof HostOperationError) {
@@ -68,7 +71,10 @@ const NO_CHANGES = new Map<string, object>([
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/** A commit message must not be generated from a collaborator's texts that the user hasn't seen. */
+/**
+ * Replaces the texts in a collaborator's request with null. Otherwise, a commit message could be generated from texts
+ * that the user hasn't seen.
+ */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
 /**
@@ -97,8 +103,9 @@ export class HostOperationRouter {
   }
 
   /**
-   * Asks the host about a collaborator's operation. Resolves to an error response if the operation is refused, or to
-   * null if it may run. Returns null immediately if the host needn't be asked.
+   * Asks the host (the user of this computer) whether a collaborator's operation may run. Resolves to null if the
+   * operation may run, and to an error response if it is refused. Returns null immediately if the host needn't be
+   * asked.
    */
   admit = (
     request: HostActionRequest,
@@ -187,7 +194,10 @@ export class HostOperationRouter {
     return (await authorizeProjectRoot(projectFolder)) ? projectFolder : null;
   }
 
-  /** Returns the folder that the cloud service has stored for a conversation, if this computer can verify it. */
+  /**
+   * Returns the folder that the cloud service has stored for a conversation. Returns null if this computer doesn't
+   * trust the folder, or if the folder no longer belongs to the project.
+   */
   private async findStoredFolder(conversationId: string): Promise<string | null> {
     const { authorizeProjectRoot, conversations, folders, getAllowedProjectRoots } = this.services;
     const conversation = await conversations

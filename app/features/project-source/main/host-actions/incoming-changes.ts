@@ -15,7 +15,10 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { getRemoteBranchToPull } from './authorized-target';
 import { getTextOrEmpty, invalidArgument, staleState } from './host-operation';
 
-/** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
+/**
+ * The changes that a pull or merge would make in a folder on this computer. A collaborator has requested this operation
+ * from another computer.
+ */
 export interface IncomingChanges {
   /** The only commit that may be pulled or merged. */
   commit: string;

@@ -29,7 +29,7 @@ export interface RequestedFolder {
   root: string | null;
 }
 
-/** Returns the project folder from which a new chat gets its worktree, or null if it isn't trusted. */
+/** Returns the project folder from which a new chat gets its worktree, or null if that folder isn't trusted. */
 function projectOf(
   { host_runtime }: ConversationRecord,
   { isProjectRootRegistered }: CollaboratorFolderServices,

@@ -8,8 +8,8 @@ interface UnboundWorktree {
 }
 
 /**
- * Keeps new worktrees that couldn't be assigned to their conversations, for the next attempt. A worktree is used again
- * only if the request is the same, and if neither the worktree nor the folder from which it was created has changed.
+ * Keeps new worktrees that couldn't be assigned to their conversations, so that the next attempt can use them. A
+ * worktree is reused only for an identical request, and only if the worktree and its source folder are unchanged.
  */
 export class UnboundWorktrees {
   private readonly worktrees = new Map<string, UnboundWorktree>();

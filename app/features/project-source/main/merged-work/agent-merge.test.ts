@@ -45,7 +45,7 @@ async function merge(...words: string[]): Promise<string> {
   return JSON.parse(result.outcome.repository.content).stderr;
 }
 
-/** Commits on a new branch in the chat's worktree, and opens a pull request for it. */
+/** Creates a commit on a new branch in the chat's worktree, and opens a pull request for this branch. */
 async function propose(branch: string): Promise<void> {
   await runGit(['fetch', '-q'], project.folder);
   await runGit(['switch', '-q', '--no-track', '-c', branch, 'origin/main'], chat);

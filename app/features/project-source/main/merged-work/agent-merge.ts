@@ -72,8 +72,8 @@ async function findMergedPullRequest(
 }
 
 /**
- * Runs an agent's command. If the command has merged a pull request, also updates the project folder. Tells the agent
- * in the command's error output if this has failed or has replaced files of the user.
+ * Runs an agent's command. If the command has merged a pull request, also updates the project folder. If this update
+ * fails or replaces the user's files, adds a message for the agent to the command's error output.
  */
 export async function runCommandAndUpdateProjectFolder(
   root: string,

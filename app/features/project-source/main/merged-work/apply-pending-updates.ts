@@ -22,8 +22,8 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
 }
 
 /**
- * Updates the project folder with commits that were merged, but not pulled, for example because the application was
- * closed. Never fails: branches that can't be fetched are tried again later.
+ * Pulls commits that were merged on the git host but are still missing in the project folder, for example because the
+ * application was closed right after the merge. Never throws. If a branch can't be fetched, it is tried again later.
  */
 export async function pullMergedCommits(
   projectFolder: string,

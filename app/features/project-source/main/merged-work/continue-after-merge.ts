@@ -16,7 +16,7 @@ import { freshlyFetchedTrunkCommit } from './merge-remote';
 import { updateSubmodules } from './update-submodules';
 
 interface MergedWork {
-  /** The latest pull request from the checkout's branch that was merged into the main branch. */
+  /** Among the pull requests from the checkout's branch, the latest one that was merged into the main branch. */
   merged: Pick<PullRequestInfo, 'number' | 'headSha'>;
   remote: PinnedRemote;
   trunk: string;
@@ -25,9 +25,10 @@ interface MergedWork {
 }
 
 /**
- * Merges the main branch into a branch whose pull request was merged, so that work can continue there. After a squash
- * merge, git doesn't know that both contain the same changes. It would report conflicts in the same lines, and bring
- * back changes that were reverted on the main branch. If there are real conflicts, the branch stays as it is.
+ * Merges the main branch into a branch whose pull request was merged, so that work can continue on that branch. After a
+ * squash merge, git doesn't recognize that both branches contain the same changes. An ordinary merge would therefore
+ * report conflicts in these changes, and bring back changes that were reverted on the main branch. If there are real
+ * conflicts, the branch stays as it is.
  */
 async function mergeMainBranch(
   root: string,
@@ -47,8 +48,8 @@ async function mergeMainBranch(
   const mainCommit = isFetched
     ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
-  // Nothing to do if this branch already contains the main branch, or if the pull request was merged with a regular
-  // (non-squash) merge, which git recognizes itself.
+  // Does nothing if this branch already contains the main branch. Also does nothing if the pull request was merged with
+  // a regular (non-squash) merge, because git recognizes such merges without help.
   if (await contains(branchCommit, mainCommit)) return;
   if (await contains(mainCommit, pullRequestCommit)) return;
 

@@ -35,8 +35,8 @@ async function moveSubmoduleBack({ folder, temporaryPath }: MovedSubmodule): Pro
 }
 
 /**
- * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep their files,
- * which would then look like a new repository, or prevent other files from taking their place.
+ * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep the submodules'
+ * files. These files could look like a new repository, or block new files at the same paths.
  */
 export async function fastForwardAndDeleteRemovedSubmodules(
   root: string,

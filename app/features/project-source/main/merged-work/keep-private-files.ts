@@ -32,8 +32,8 @@ async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile
 }
 
 /**
- * Fast-forwards a checkout, but keeps files with secrets that the new commit removes from git and adds to `.gitignore`.
- * Git would delete them, although the project still needs them.
+ * Fast-forwards a checkout. If the new commit removes a file with secrets from git and adds it to `.gitignore`, the
+ * file is kept on the disk. Git would delete it, although the project still needs it.
  */
 export async function fastForwardKeepingSecretFiles(
   root: string,

@@ -22,8 +22,8 @@ export async function fetchMergedPullRequestHead(
 }
 
 /**
- * Returns the last commit of the branch's newest pull request that was merged into the main branch, or null if there is
- * none.
+ * Finds the newest pull request that merged this branch into the main branch, and returns the last commit of that pull
+ * request. Returns null if there is no such pull request.
  */
 export async function findLastCommitMergedIntoTrunk(
   root: string,

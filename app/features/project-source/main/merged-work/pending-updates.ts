@@ -33,8 +33,9 @@ async function writePendingUpdates(
 }
 
 /**
- * Records before a merge that the project folder has to be updated, in case the application ends first. `checkout` can
- * be any checkout of the project. A failure is only logged, because it must not prevent the merge.
+ * Before a merge, records that the project folder has to be updated afterwards. This way, the update isn't forgotten if
+ * the application is closed in the meantime. `checkout` can be any checkout of the project. A failure is only logged,
+ * because it must not prevent the merge.
  */
 export async function recordPendingUpdateOfProjectFolder(
   checkout: string,

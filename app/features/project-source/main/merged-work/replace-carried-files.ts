@@ -45,8 +45,8 @@ export interface ReplacedUserFiles {
 }
 
 /**
- * Finds the user's uncommitted changes that were copied to a chat and merged with its work. Returns each as file name
- * plus copied version.
+ * Finds uncommitted changes of the user that were copied to a chat's worktree, and later merged as part of the chat's
+ * commits. Each entry consists of a file's name and the version that was copied.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -169,7 +169,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
     const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
-    // If the merge doesn't change the text, the text already contained the user's changes.
+    // The merged text lacks the user's changes only if adding them succeeds and changes the text.
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -177,8 +177,8 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
 }
 
 /**
- * Returns the user's versions of the files that the merge replaces, as pairs of a name and a version. Fails if
- * replacing them would lose changes that the merged commit doesn't contain.
+ * Returns the name and the user's version of each uncommitted file that the merge would overwrite. Fails if overwriting
+ * these files would lose changes that the merged commit doesn't contain.
  */
 async function findReplacedVersions(
   folder: string,
@@ -192,15 +192,15 @@ async function findReplacedVersions(
   );
   if (differingFiles.length === 0) return [];
 
-  // An uncommitted file may be overwritten if a chat started with exactly this content, and the chat's work has since
-  // been merged.
+  // The user's uncommitted version of a file may be overwritten if this version was copied to a chat, and the chat's
+  // work has since been merged.
   const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
   const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
   const unmergedNames = differingFiles.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
-    // Git writes files one at a time, so an interrupted attempt leaves at most one incomplete file, which may be
-    // overwritten.
+    // If an earlier merge was interrupted, it left at most one incomplete file, because git writes files one at a time.
+    // Such a file may be overwritten.
     const isLeftover =
       unmergedNames.length === 1 &&
       (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));

@@ -53,7 +53,7 @@ export async function undoIncompleteMerge(
     };
 
     const incompleteName = /unable to write file (.+)/.exec(mergeErrorMessage)?.[1] ?? '';
-    // Deletes the incomplete file first, because git may need its disk space to restore the other files.
+    // Deletes the incomplete file first to free disk space, which git may need to restore the other files.
     await deleteIfHalfWritten(incompleteName);
     const uncommitted = await readVersionsOfUncommittedFiles(folder, [...mergedVersions.keys()]);
     for (const [name, version] of uncommitted) {

@@ -150,9 +150,9 @@ async function describeFailure(
 
 /**
  * Updates the project folder after a merge into `mergedBranch`, if the folder has this branch checked out. `checkout`
- * can be any checkout of the project. Never throws, because the merge itself has succeeded: the caller shows the result
- * to the user. If the branch can't be fetched or a file can't be written, another attempt follows later. The caller
- * must not hold the project folder's lock.
+ * can be any checkout of the project. The caller must not hold the project folder's lock. Never throws, because the
+ * merge itself has already succeeded, and the caller still has to report it. If the branch can't be fetched or a file
+ * can't be written, the update is attempted again later.
  */
 export async function updateProjectFolder(
   checkout: string,
@@ -198,7 +198,10 @@ export async function updateProjectFolder(
   }
 }
 
-/** Appends what happened to the project folder to a merge message such as “Merged PR #7.” */
+/**
+ * Adds an explanation to a merge message, such as “Merged PR #7.”, if the update of the project folder has failed or
+ * has replaced files of the user.
+ */
 export function describeProjectFolderUpdate(
   mergeMessage: string,
   update: ProjectFolderUpdate,

@@ -46,8 +46,8 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // `before` is all zeros if the submodule is new. Don't report other missing submodules, because they were missing
-      // before the update.
+      // Reports a missing submodule only if it is new, which means that `before` is all zeros. Other submodules were
+      // already missing before the update.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -1,6 +1,9 @@
 import type { FileHidingRule } from '../../../../../base/node/hidden-file';
 
-/** What a collaborator may see of a checkout on this computer, and share from it. */
+/**
+ * The permissions of a collaborator in a checkout on this computer: which files are hidden, which files may be
+ * committed, and which commit may be pulled or merged.
+ */
 export interface CollaboratorAccess {
   hides: FileHidingRule;
   /** Returns whether the collaborator may commit a file, which lets others read it. */

@@ -34,7 +34,8 @@ export async function commitWithDraft(
   // Excludes new files with secrets first, so that they aren't sent to the model that drafts the commit message.
   return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // Collaborators may not see all changes, so don't give them a message that was drafted from all of them.
+    // Doesn't reuse the user's draft for a collaborator, because the draft may describe changes that the collaborator
+    // isn't allowed to see.
     const isCollaborator = guest !== undefined;
     const key = [stagedOnly, isCollaborator, branch, localHeadSha, ...files].join('\0');
     const keptDraft = keptDrafts.get(checkout);

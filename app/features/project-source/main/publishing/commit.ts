@@ -34,7 +34,7 @@ export interface GitCommitOptions extends GitRunOptions {
   /** Finds the author if git's settings don't name one. Returns null if there is none. */
   resolveIdentity?: (checkout: string) => Promise<GitIdentity | null>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Set if a collaborator commits, and not this computer's user. */
+  /** Set if the commit is made by a collaborator instead of this computer's user. */
   guest?: CollaboratorAccess;
 }
 

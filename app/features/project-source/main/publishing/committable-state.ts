@@ -29,8 +29,8 @@ export async function assertCommittableAndReadState(
     await runGit(['rev-parse', '--show-toplevel'], root, { gitPath }),
   );
   if (topLevel !== root) throw errors.notRoot();
-  // Recognizes the error of `assertNoGitOperationInProgress` by this message, to replace it with the caller's own type
-  // of error.
+  // Passes this message to `assertNoGitOperationInProgress`, so that the function's error can be recognized and
+  // replaced with the caller's own type of error.
   const { message } = errors.operationInProgress();
   try {
     await assertNoGitOperationInProgress(root, message, gitPath);

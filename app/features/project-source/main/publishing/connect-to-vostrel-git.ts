@@ -14,15 +14,16 @@ import {
 } from './managed-remote';
 
 interface ConnectedCheckout {
-  /** The project folder, of which the checkout may be a worktree. */
+  /** The project folder. The checkout is either this folder itself or one of its worktrees. */
   projectFolder: string;
-  /** The name of the remote that leads to Vostrel Git. */
+  /** The name of the git remote whose URL points to Vostrel Git. */
   remote: string;
 }
 
 /**
  * Connects a project's repository to Vostrel Git for pull requests and publishing. Works with any existing commits.
- * Don't call this while holding a checkout's git lock, because it takes the lock of the project folder.
+ * Don't call this function while holding a checkout's git lock. The function waits for the lock of the project folder,
+ * which could cause a deadlock.
  */
 export async function connectToVostrelGit(
   checkout: string,

@@ -10,7 +10,7 @@ export interface FrozenGitSource {
   hooks: string;
   index: string;
   topLevel: string;
-  /** The file with the commits at which a shallow clone's history ends. Most checkouts have none. */
+  /** The file that lists the commits at which a shallow clone's history ends. Most checkouts don't have this file. */
   shallow: string;
   /** Lines with a ref's name and its commit. */
   refs: string;
@@ -85,8 +85,8 @@ export async function frozenGitTransport(
     { key: 'core.bare', value: 'false' },
     { key: 'core.hooksPath', value: source.hooks },
     ...parseGitSettings(listing).filter(({ key }) => !NOT_COPIED.test(key)),
-    // Disables garbage collection. The copy doesn't know all reflogs and worktrees, so git would delete objects that
-    // they still need.
+    // Disables garbage collection. The copy shares the original repository's objects, but not its reflogs and
+    // worktrees. Git would therefore delete objects that the reflogs and worktrees still need.
     { key: 'gc.auto', value: '0' },
     { key: 'maintenance.auto', value: 'false' },
   ];

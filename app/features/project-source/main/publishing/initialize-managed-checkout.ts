@@ -79,8 +79,8 @@ const isAncestor = (git: Git, ancestor: string, commit: string) =>
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
- * Updates the index before the branch. If the application is closed in between, the next commit still contains the
- * current files.
+ * Updates the index first, and then the branch. If the application is closed between these two steps, the next commit
+ * still contains the current files.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
   // With `--reset`, the index keeps its information about unchanged files, so that git needn't read them again.
@@ -149,15 +149,15 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // If setup was interrupted, `head` may be the commit that it created. Replace that commit with `checkpoint`, unless
-  // the user has committed since.
+  // If an earlier setup was interrupted, `head` may be the commit that this setup created. In that case, `checkpoint`
+  // replaces the commit, unless the branch also contains commits by the user.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
     if (isReplaceable) return checkpoint;
     if (hasSameFiles) return head;
   }
-  // Merges the two histories, keeping the checkpoint's files unchanged.
+  // Creates a merge commit of `head` and `checkpoint` that contains exactly the checkpoint's files.
   const tree = `${checkpoint}^{tree}`;
   const parents = ['-p', head, '-p', checkpoint];
   const message = ['-m', 'Reconcile managed setup retry'];
@@ -188,7 +188,7 @@ async function copyCheckpointCommit(git: Git, head: string, store: string, check
 
 /**
  * Creates the main branch from the project's first backup, or merges that backup into the existing history. Returns the
- * branch's newest commit. `head` is the commit that was checked out before, or an empty string if there was none.
+ * branch's newest commit. `head` is the commit that is checked out, or an empty string if there is none.
  */
 async function setUpMain(
   git: Git,
@@ -315,7 +315,7 @@ async function pushMainAgain(git: Git, remote: string, checkout: ManagedCheckout
 }
 
 interface Setup {
-  /** The commit that was checked out before, or an empty string if there was none. */
+  /** The commit that was checked out when the setup started, or an empty string if there was none. */
   head: string;
   remote: string;
   /** The commit to push to the remote's main branch, or null if there is nothing to push. */
@@ -329,7 +329,7 @@ const completedSetups = new Map<string, { settingsKey: string; setup: Setup }>()
 const readConfigFile = (root: string) =>
   readFile(join(root, '.git/config'), 'utf8').catch(() => '');
 
-/** Updates the connection of a checkout that has a main branch already. */
+/** Updates the git settings for Vostrel Git in a checkout that is already connected to it. */
 async function updateConnection(
   { connection, gitPath }: ManagedCheckout,
   root: string,
@@ -357,8 +357,8 @@ async function connectNewCheckout(
   if (topLevel !== root) throw new Error('Managed Git setup requires the project root.');
   const remote = await configureManagedRemote(root, connection, gitPath);
   await removeLegacyManagedHooks(root, gitPath);
-  // If HEAD is detached, or the main branch has other commits, connect the checkout to Vostrel Git, but don't set up
-  // its main branch.
+  // Doesn't set up the main branch if HEAD is detached, or if the main branch points to a different commit than HEAD.
+  // The checkout is connected to Vostrel Git in any case.
   const canSetUp = await switchToMain(git, head);
   const main = canSetUp ? await setUpMain(git, head, checkout) : null;
   return { head, remote, main };
@@ -387,7 +387,8 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Before Vostrel has set up this repository, any commit other than its own starter commit must be the user's.
+  // As long as Vostrel hasn't set up this repository, any commit other than Vostrel's starter commit must be the
+  // user's.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
@@ -413,7 +414,10 @@ export async function waitForMainBranchSetup(root: string): Promise<void> {
 
 const mainBranchPushes = new SharedFlights<void>();
 
-/** Waits until a new project's main branch was pushed, because publishing builds on it. */
+/**
+ * Waits until an ongoing push of the project's main branch has ended. Pull requests and publishing need this branch on
+ * Vostrel Git.
+ */
 export async function waitForOngoingMainBranchPush(projectFolder: string): Promise<void> {
   const key = canonicalPathKey(projectFolder);
   if (mainBranchPushes.isUnderWay(key))

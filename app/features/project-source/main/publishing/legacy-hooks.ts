@@ -86,7 +86,8 @@ async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
 }
 
 /**
- * Removes the old hooks from a checkout of Vostrel Git. Does nothing if the given settings name no folder for hooks.
+ * Removes the hooks of earlier Vostrel versions from a checkout whose repository is hosted on Vostrel Git. Does nothing
+ * if the given settings specify no folder for hooks.
  */
 export async function removeLegacyManagedHooks(
   folder: string,

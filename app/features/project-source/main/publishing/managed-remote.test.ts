@@ -44,7 +44,8 @@ describe('the remote of a project on Vostrel Git', () => {
     const path = join(root, '.git/config');
     const [text, { ino }] = await Promise.all([readFile(path, 'utf8'), stat(path)]);
     await configure();
-    // Git replaces the settings file whenever it changes a setting, so the same file means that nothing was written.
+    // Git replaces the settings file whenever it changes a setting, so an unchanged inode means that git has changed no
+    // setting.
     expect((await stat(path)).ino).toBe(ino);
 
     await git('config', '--add', `credential.${remoteUrl}.helper`, 'store');

@@ -20,7 +20,10 @@ export interface ManagedGitConnection {
   remoteUrl: string;
   /** The command with which git gets its credentials; empty if it gets them in another way. */
   credentialHelper: string;
-  /** The path of the host's own certificate, if the host is on this computer. */
+  /**
+   * The path of the certificate file for a git server on this computer. Not set for other servers, because their
+   * certificates are publicly trusted.
+   */
   certificate?: string | null;
 }
 
@@ -91,7 +94,7 @@ function managedSettings(
     [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
-    // `certificate` is only set for a git server on this computer, which can't be reached through a proxy.
+    // If `certificate` is set, the git server runs on this computer. Git then has to connect without a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
     // This setting comes last, because it marks the setup as complete.
@@ -129,8 +132,8 @@ async function setLocally(
 const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credentialHelper] : ['']);
 
 /**
- * Updates the path of the credential helper if a new version of the application is in another folder. Otherwise the
- * user's own `git pull` would fail until the next backup.
+ * Updates the path of the credential helper if a new version of the application is in another folder. Without this
+ * update, the user's own `git pull` would fail until the next backup.
  */
 export async function updateCredentialHelperPath(
   root: string,

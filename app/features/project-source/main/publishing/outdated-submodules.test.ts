@@ -22,7 +22,7 @@ const commit = () => commitWorkspaceChanges(chat, 'Work');
 
 const waitForNextReflogSecond = () => new Promise((resolve) => setTimeout(resolve, 1100));
 
-/** Creates a chat with a submodule, and then updates the submodule on the main branch. */
+/** Creates a chat whose checkout contains a submodule, and then updates the submodule on the main branch. */
 beforeEach(async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   const source = join(folder, 'library');

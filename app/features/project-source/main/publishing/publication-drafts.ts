@@ -40,7 +40,7 @@ export function shortenDiffToExcerpts(diff: string, maxLength = DEFAULT_MAX_LENG
   return excerpts.join('') + note;
 }
 
-/** The changes of a branch, from which a text about it is drafted. */
+/** The changes of a branch. A model uses them to draft the title and description of a pull request. */
 export interface PublicationBranchChanges {
   /** The subjects of the commits, newest first. */
   commits: string[];
@@ -54,8 +54,8 @@ const MAX_FILES = 500;
 const MAX_DIFFSTAT_LENGTH = 2000;
 
 /**
- * Commits of the branch whose changes are already in the base under other IDs. A description of the branch leaves them
- * out.
+ * Commits on a branch that the base branch already contains under other IDs, for example after a squash merge. They are
+ * left out of descriptions of the branch.
  */
 export interface AlreadyMergedCommits {
   last: string;

@@ -16,7 +16,8 @@ import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
 import { type GitPushTarget, pushGitBranch } from './push';
 import { createBranchPushErrorHandler } from './push-failure';
 
-// Starts programs from this process instead of the launcher, so that fake timers affect their time limits.
+// Starts programs directly from this process, and not through the launcher, so that fake timers affect the programs'
+// time limits.
 vi.mock('../../../../../base/node/program-launcher', () => ({
   getProgramLauncherIfReady: () => null,
 }));

@@ -41,8 +41,8 @@ const IS_REFUSED_BY_HOOK =
 const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
 
 /**
- * Matches the error for a redirect. Git doesn't follow redirects with credentials of the GitHub App, which are valid
- * for a single address.
+ * Matches git's error for a redirect. When git uses credentials of the GitHub App, it doesn't follow redirects, because
+ * these credentials are valid for only one address.
  */
 const HAS_MOVED = /unable to access '(.+?)\/?': The requested URL returned error: 30[1278]/;
 

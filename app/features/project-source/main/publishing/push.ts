@@ -36,7 +36,7 @@ export interface GitPushTarget {
 
 interface GitPushOptions extends GitRunOptions {
   target?: GitPushTarget;
-  /** Whether to refuse the push if git's settings would send it to another address. */
+  /** Whether to refuse the push if git's settings would replace the target's address with another one. */
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
   /** Whether to skip the check that the remote has the commit, because the caller does this itself. */
@@ -74,8 +74,8 @@ interface RemoteAlias {
 }
 
 /**
- * Copies the remote's refs to its temporary alias. They tell Git LFS which commits the remote already has, so that it
- * doesn't check the whole history before a push.
+ * Copies the remote's refs to the remote's temporary alias. From these refs, Git LFS knows which commits the remote
+ * already has. Without them, it would check the whole history before a push.
  */
 function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
   const prefix = `refs/remotes/${remote}/`;
@@ -87,8 +87,9 @@ function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
 }
 
 /**
- * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. A remote's
- * branches can also be copied under another name.
+ * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. If
+ * `remoteAlias` is given, the copy contains this remote's branches twice: under the remote's own name and under the
+ * alias.
  */
 export async function copyGitSettingsAndRefs(
   git: Git,
@@ -97,7 +98,7 @@ export async function copyGitSettingsAndRefs(
   remoteAlias?: RemoteAlias,
 ): Promise<{ configListing: string; frozenCopy: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  // Asks git where the original repository keeps these files, because the copy uses them, too.
+  // The temporary copy uses some files of the original repository. Asks git for the paths of these files.
   const flags = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
   const [listing, paths, originalRefs] = await Promise.all([
     git(['config', '--list', '--null'], listOptions),
@@ -110,7 +111,7 @@ export async function copyGitSettingsAndRefs(
   return { configListing: listing, frozenCopy: await frozenGitTransport(listing, env, source) };
 }
 
-/** Returns whether git really fetches from this address. Its settings may replace the address with another one. */
+/** Returns whether git really fetches from this address. Git's settings may replace the address with another one. */
 export const isFetchUrlUnchangedByGitSettings = async (
   git: Git,
   env: NodeJS.ProcessEnv,
@@ -118,8 +119,8 @@ export const isFetchUrlUnchangedByGitSettings = async (
 ): Promise<boolean> => (await git(['ls-remote', '--get-url', url], { env })) === url;
 
 /**
- * Returns whether git really fetches from and pushes to this address. Its settings may replace the address with another
- * one.
+ * Returns whether git really fetches from and pushes to this address. Git's settings may replace the address with
+ * another one.
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchangedByGitSettings(git, env, url))) return false;
@@ -130,8 +131,8 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
 }
 
 /**
- * Returns the remote's name if its address is the one of the push, and null otherwise. Hooks use the name to find out
- * which commits the remote already has.
+ * Returns the remote's name if the push goes to the remote's address, and null otherwise. Hooks use the name to find
+ * out which commits the remote already has.
  */
 async function findRemoteName(
   git: Git,
@@ -242,8 +243,8 @@ async function pushOnlyThisBranch(
 }
 
 /**
- * Returns the arguments for pushing only this branch if the remote has push refspecs. Without arguments, git would push
- * all branches that match the refspecs.
+ * Returns the arguments that make `git push` push only this branch. If the remote has push refspecs, git would
+ * otherwise push all branches that match them. Without push refspecs, returns no arguments.
  */
 async function getPushArguments(git: Git, branch: string): Promise<string[]> {
   const ref = `refs/heads/${branch}`;
@@ -297,7 +298,7 @@ export async function pushGitBranch(
   }
   if (target) return pushToTarget(git, state, target, options);
 
-  // Keeps the user's own tags out of a chat's push, whatever the settings say.
+  // Doesn't push the user's own tags together with a chat's branch, even if `push.followTags` is set.
   const flags = isChatWorktree(checkout) ? ['--no-follow-tags'] : [];
   const rule = await git(['config', 'push.default']).catch(returnOnGitError('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);

@@ -32,8 +32,8 @@ export async function recordUserChangesInCopiedSubmodule(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  // A submodule whose git folder differs from the common one is a linked worktree. Submodules in chats are created this
-  // way.
+  // Only submodules in chats are linked worktrees. The git folder of a linked worktree differs from the repository's
+  // common git folder.
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});

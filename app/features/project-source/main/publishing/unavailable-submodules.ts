@@ -26,8 +26,8 @@ async function describeNestedRepository(root: string): Promise<string> {
 }
 
 /**
- * Returns a part of a sentence that names the user's own commits in a submodule, which would be pushed together with
- * the chat's. Empty if there are none.
+ * Returns a phrase that names the user's own commits in a submodule, or an empty string if there are none. These
+ * commits would be pushed together with the chat's commits.
  */
 async function listOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
@@ -61,7 +61,8 @@ async function describeUnpushedSubmodule(root: string, path: string): Promise<st
   const unpushedCommit = await runGit(listUnpushed, folder).catch(returnOnGitError(''));
   if (!unpushedCommit) return '';
 
-  // Suggests the name of the project's branch for the submodule, or `main` if no branch is checked out.
+  // Suggests a branch name for the submodule: the name of the project's current branch, or `main` if no branch is
+  // checked out.
   const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
   const command = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
   const ownCommitsPhrase = await listOwnCommits(root, path, commit).catch(returnOnGitError(''));

@@ -144,8 +144,8 @@ export function createVostrelGitPullRequestService(
           await host.read(number),
           host.checkout.repository,
         );
-        // Pushes the user's commits on the base branch first, so that the project folder can be updated after the
-        // merge. If the base branch has diverged from the remote, merges without this push.
+        // Pushes the base branch's local commits before the merge. Otherwise, the project folder couldn't be updated
+        // afterwards. If the base branch has diverged from the remote, this push is skipped.
         if (baseBranch) await pushBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeVostrelGitPr(host, { number, method, expectedHead }),

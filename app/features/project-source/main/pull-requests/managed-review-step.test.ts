@@ -45,7 +45,8 @@ it('a code review keeps its findings in a single comment on Vostrel Git', async 
     step('record_findings', { number, reviewedSha: first, findings, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // A text that is longer than a comment can be, with characters that take three bytes each.
+  // This text exceeds the limit for a comment, which is 55,000 characters. Each character takes three bytes, to check
+  // that the limit doesn't count bytes.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const read = await step('read_findings', { number });
   expect(read).toMatchObject({ sha: first, findings: expect.stringContaining('1. 語') });

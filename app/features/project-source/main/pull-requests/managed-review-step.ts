@@ -24,7 +24,7 @@ async function readComments(host: ManagedHostClient, number: number): Promise<Re
 }
 
 /**
- * Creates or updates the comment with the review's findings. Succeeds if the comment was written although the response
+ * Creates or updates the comment with the review's findings. Also succeeds if the comment was written but the response
  * was lost.
  */
 async function writeComment(

@@ -12,8 +12,8 @@ import {
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
 /**
- * The error if the response to a merge request was lost. The window shows the pull request's new state as soon as the
- * host can be reached.
+ * The error message if the connection was lost while Vostrel Git merged a pull request. The window shows the pull
+ * request's new state as soon as Vostrel Git can be reached again.
  */
 const ANSWER_LOST =
   'The connection to Vostrel Git was lost during the merge. Vostrel will show here whether this PR was merged.';

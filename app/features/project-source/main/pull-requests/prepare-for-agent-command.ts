@@ -54,8 +54,8 @@ export async function prepareVostrelGitForAgentCommand(
     const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Of all `gh` commands, only `gh pr create` needs this preparation. Git commands also need it, but only until the
-    // project is stored on Vostrel Git.
+    // Among the `gh` commands, only `gh pr create` needs the base branch on Vostrel Git. Git commands need no
+    // preparation if the project is already stored there.
     if (ghCommandLine && !isCreation) return;
     if (!ghCommandLine && managed) return;
 

@@ -275,7 +275,10 @@ export class ProjectAccessCleanup {
   }
 }
 
-/** Handles the channel by which the window removes a project. */
+/**
+ * Handles the window's request to stop trusting a project's folders. The window sends it when the user has left the
+ * project or has lost access to it.
+ */
 export function setupProjectAccessCleanupIpc(
   channels: ChannelRegistry,
   cleanup: ProjectAccessCleanup,

@@ -147,7 +147,7 @@ export interface DesktopProjectAuthorizationOptions {
 
 export type AuthorizeProjectRoot = (projectPath: unknown, generation?: number) => Promise<boolean>;
 
-/** Captures the signed-in account, or returns null if nobody is signed in. */
+/** Returns the account that is signed in, or null if nobody is signed in. */
 function readScope({
   apiBaseUrl,
   getDeviceId,

@@ -32,7 +32,10 @@ export interface ProjectRootRegistry {
   invalidateRegistrations(): void;
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
-  /** Removes every folder that isn't in `activePaths`. If `candidates` is set, removes only folders from that list. */
+  /**
+   * Stops trusting all folders that aren't in `activePaths`. If `candidates` is set, checks only the folders in that
+   * list.
+   */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */
   knownProjectPaths(projectPath: string): string[];

@@ -54,7 +54,10 @@ export async function listGitWorktrees(folder: string): Promise<string[]> {
     .filter(Boolean);
 }
 
-/** Returns the git folder that all worktrees of a repository share, or null if the checkout's `.git` names none. */
+/**
+ * Returns the git folder that all worktrees of a repository share, or null if the checkout's `.git` doesn't refer to
+ * such a folder.
+ */
 async function commonGitFolder(checkout: string): Promise<string | null> {
   try {
     const entry = join(checkout, '.git');

@@ -104,7 +104,7 @@ export async function installStarterFoundation(
   for (const [target, { text }] of plan) {
     const path = join(root, target);
     await mkdir(dirname(path), { recursive: true });
-    // Throws if a link has appeared in the path since the first check.
+    // Throws if a part of the path has become a symbolic link since the first check.
     await inspectTarget(root, target);
     await writeFile(path, text, { flag: existing.has(target) ? 'w' : 'wx' });
   }

@@ -11,7 +11,7 @@ import {
   starterGitEnvironment,
 } from './starter-git';
 
-/** The git setting that contains the ID of the first commit, if Vostrel has made it. */
+/** The git setting that contains the ID of the repository's first commit, if Vostrel created that commit. */
 export const BASELINE_KEY = 'vostrel.starterBaseline';
 const FIRST_BRANCH = 'main';
 const FIRST_MESSAGE = 'Initialize project starter';
@@ -29,7 +29,7 @@ const filesOf = (folder: string) => ({
 const initialize = (folder: string) =>
   runGitForStarterProject(['init', '--quiet', '-b', FIRST_BRANCH, '--template='], folder);
 
-/** Creates a repository and records its current files for the first commit, which is made later. */
+/** Creates a repository and stages the current files for its first commit, which is made later. */
 export async function prepareStarterBaseline(folder: string): Promise<void> {
   if (hasGitEntry(folder)) throw new Error('Starter baseline requires a new repository.');
   const { gitFolder, index, pending, frozenIndex } = filesOf(folder);
@@ -39,14 +39,15 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await initialize(folder);
   await runGitForStarterProject(['read-tree', '--empty'], folder);
   await runGitForStarterProject(['add', '-A'], folder);
-  // The first commit uses this copy of the index, so that it doesn't contain later changes.
+  // The first commit uses this copy of the index, so that the commit doesn't contain changes that are staged later.
   await copyFile(index, frozenIndex);
   // If the folder contains only `.git`, writes the empty tree object, because git would otherwise report that object as
   // missing.
   if ((await readdir(folder)).length === 1) {
     await runGitForStarterProject(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
-  // Stores the tree's ID, so that Vostrel can later recognize the first commit as its own: it has the same tree.
+  // Stores the tree's ID. By comparing it with the tree of the first commit, Vostrel can later recognize whether it
+  // made that commit itself.
   await writePrivateFileAtomically(pending, await runGitForStarterProject(['write-tree'], folder));
 }
 

@@ -3,7 +3,7 @@ import type { TemplateStarter } from './starter-source';
 export interface StarterFoundation {
   /** The commit of each starter's repository from which new projects are created. */
   revisions: Record<TemplateStarter, string>;
-  /** The content of all files that are added to projects, by path. */
+  /** The files that new projects get in addition to the starter's own files. Maps each file's path to its content. */
   files: Record<string, string>;
 }
 

@@ -4,7 +4,7 @@ import type { ProjectStarter } from '../../../../shared/project-starter';
 export type TemplateStarter = Exclude<ProjectStarter, 'scratch'>;
 
 /**
- * Downloads the files of a starter into an empty folder, without a `.git` folder or links. If the download fails,
- * rejects with a message for the user. The caller has to delete the folder in any case.
+ * Downloads the files of a starter into an empty folder. The result contains no `.git` folder and no links. If the
+ * download fails, rejects with a message for the user. The caller has to delete the folder in any case.
  */
 export type MaterializeStarter = (starter: TemplateStarter, folder: string) => Promise<void>;

@@ -85,7 +85,10 @@ export class GitHubHost {
     readonly options: GitHubHostOptions,
   ) {}
 
-  /** Uses the authorized repository if one is given, otherwise that of the checkout's origin. */
+  /**
+   * Opens the authorized repository if one is given, and otherwise the repository to which the checkout's `origin`
+   * remote points.
+   */
   static async open(
     root: string,
     options: GitHubHostOptions,

@@ -8,7 +8,7 @@ import type { GitHubCredentialSource } from '../../custody/github/github-integra
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../../project-fixture';
 import { createGitHubPullRequestService } from './github-pull-requests';
 
-/** Creates a project in the simulated GitHub, where `gh` is signed in. */
+/** Starts a simulated GitHub server, signs `gh` in to it, and creates a project whose repository is on this server. */
 export async function createGitHubProject(
   registerCleanup: (end: () => Promise<void>) => void,
   commandCredential: GitHubCredentialSource['commandCredential'] = async () => ({ token: null }),

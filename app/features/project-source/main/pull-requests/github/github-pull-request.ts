@@ -22,7 +22,8 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
   const name = within(headRepository, 'name');
   const fullName = within(headRepository, 'nameWithOwner');
   /**
-   * Returns an object with only this property. If the value is empty, returns nothing, so that the property is omitted.
+   * Returns an object whose only property is `key`. If the value is empty, returns nothing, so that the property is
+   * omitted.
    */
   const text = (key: string, value: unknown) => {
     const nonEmptyValue = getTextOrNull(value);

@@ -64,8 +64,8 @@ beforeEach(async () => {
 });
 
 /**
- * The repository that the cloud service has on record for the project. Null from the loss of this record until the
- * project is registered again.
+ * The repository that the cloud service has stored for the project. Null if the cloud service has lost this entry and
+ * the project hasn't been registered again yet.
  */
 let repository: string | null;
 const registerProjectAnew = vi.fn(async () => {

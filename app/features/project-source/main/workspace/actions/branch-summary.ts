@@ -28,7 +28,9 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
   return base;
 }
 
-/** Lists the commits and changed files of the current branch that its base doesn't have. */
+/**
+ * Lists the commits that are on the current branch but not on its base branch, and the files that these commits change.
+ */
 export const readBranchSummary = (
   checkout: string,
   base: string,

@@ -87,7 +87,10 @@ export async function persistBuiltGitActionMetadata(
   });
 }
 
-/** Stores the pull request of an action in the conversation, unless another branch is checked out by now. */
+/**
+ * After a git action on a pull request, stores this pull request in the conversation's metadata. Does nothing if
+ * another branch has been checked out in the meantime.
+ */
 export async function persistGitActionPullRequestMetadata(
   conversation: ConversationRecord | null,
   pr: PullRequestInfo,

@@ -12,7 +12,7 @@ interface CommitDraftRequest {
   model_selection: ModelSelection | null;
   changed_files: string[];
   diff: string;
-  /** The conversation whose owner pays for the model. If absent, the user pays. */
+  /** The ID of the conversation whose owner pays for the model. If absent, the signed-in user pays. */
   funding_conversation_id?: string;
 }
 

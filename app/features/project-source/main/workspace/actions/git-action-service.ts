@@ -43,7 +43,7 @@ interface GitActionServiceOptions extends GitActionRunServices {
     provider: 'vostrel' | 'github' | null;
     repository: string | null;
   } | null>;
-  /** Saves the current address of the project's repository in the cloud service. */
+  /** Sends the current address of the project's repository to the cloud service, which saves it. */
   registerProjectAnew: (projectId: string) => Promise<void>;
 }
 
@@ -146,7 +146,7 @@ export class GitActionService {
     previousConversation: ConversationRecord | null,
   ): Promise<GitActionAnswer> {
     const pr = result.success ? result.pr : undefined;
-    // Ignores a failure to read the new state, because the action itself is over.
+    // Ignores a failure to read the new state, because it doesn't change the result of the action.
     const updated = await this.buildView(request, {
       persist: request.operation !== 'merge-pr',
       forceRefresh: result.success,

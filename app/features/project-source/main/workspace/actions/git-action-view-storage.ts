@@ -11,7 +11,10 @@ export interface GitActionViewAndConversation {
   conversation: ConversationRecord | null;
 }
 
-/** Reads the view of a conversation's checkout, and updates the conversation's metadata accordingly. */
+/**
+ * Reads the git state of a conversation's checkout for the git panel, and updates the conversation's metadata
+ * accordingly.
+ */
 export async function refreshGitStatusForConversation(
   projectPath: string,
   conversation: ConversationRecord | null,
@@ -27,8 +30,8 @@ export async function refreshGitStatusForConversation(
   },
 ): Promise<GitActionViewAndConversation> {
   const stored = conversation?.metadata?.git;
-  // Ignores the stored metadata if it describes another checkout. This happens while a chat moves and the panel still
-  // shows the previous checkout.
+  // Ignores the stored metadata if it describes another checkout. This happens while a chat is moved to a different
+  // checkout and the panel still shows the previous one.
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, {
