@@ -18,7 +18,7 @@ import { API_REQUEST_TIMEOUT_MS, callHandoffService } from './call-handoff-servi
 import { createEnvironmentWithoutGitVariables } from './source/workspace';
 import { statePath, writeHandoffRecord } from './source-state';
 
-/** The new folder of a chat that was started in the cloud, while the chat is being moved to this computer. */
+/** The new folder for a chat that was started in the cloud and is now being moved to this computer. */
 interface PendingLocalCheckout {
   version: 1;
   userId: string;
@@ -62,7 +62,7 @@ const git = (root: string, ...args: string[]) =>
     timeoutMs: API_REQUEST_TIMEOUT_MS,
   });
 
-/** The signed-in user and the project. Requests fail if another user signs in. */
+/** The signed-in user, the chat's project, and functions that throw an error if another user has signed in. */
 interface OwnerContext {
   scope: DesktopSession;
   userId: string;

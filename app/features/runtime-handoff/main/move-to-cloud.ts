@@ -82,11 +82,11 @@ const isWorthRepeating = ({ ok, body }: HandoffResponse) => {
 /** The handoff of a chat from this computer to the cloud. */
 class CloudHandoff {
   readonly warnings: string[] = [];
-  /** The handoff's ID, or null as long as the cloud service doesn't need to be told how the handoff ends. */
+  /** The handoff's ID, or null until the cloud service has created the handoff. */
   handoffId: string | null = null;
   /**
-   * Whether the cloud service has been told the handoff's outcome. Null until a request changes something, because
-   * there is no outcome to report before that.
+   * Whether the cloud service knows that the handoff has succeeded or was canceled. Null until the cloud service is
+   * asked to start the handoff.
    */
   isSettled: boolean | null = null;
   private readonly ground: HandoffBasis;
@@ -374,8 +374,8 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(busyFolder);
-    // If the handoff was refused before it began, it has saved no record. The existing record then belongs to another
-    // handoff, so keep it.
+    // `isSettled` is null if the handoff failed before it saved a record. An existing record then belongs to an earlier
+    // handoff, and must be kept.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

@@ -53,9 +53,9 @@ const detailOf = ({ body }: HandoffResponse, fallback: string) =>
 const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
   JSON.stringify([branch, repository, base_branch ?? null]);
 
-/** The return of a chat from the cloud to this computer. If it fails, the next attempt can repeat each step. */
+/** Moves a chat from the cloud back to this computer. After a failure, all steps can safely be repeated. */
 class LocalReturn {
-  /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
+  /** The handoff's ID, or null until the cloud service has created the handoff. */
   handoffId: string | null = null;
   checkout = '';
   /** The folder that this operation created because the chat had none on this computer, or null. */
@@ -102,7 +102,7 @@ class LocalReturn {
   }
 
   /**
-   * If the chat's return failed but can be tried again, returns the handoff's status. Otherwise, cancels the handoff
+   * If moving the chat back failed but can be tried again, returns the handoff's status. Otherwise, cancels the handoff
    * and returns null.
    */
   async recover(): Promise<RuntimeHandoffStatus | null> {
@@ -255,7 +255,7 @@ class LocalReturn {
     return workspace;
   }
 
-  /** Saves the configuration of the cloud's preview, because it is lost when the sandbox ends. */
+  /** Saves the configuration of the cloud's preview, which would otherwise be lost when the sandbox ends. */
   private async keepPreview(
     current: RuntimeHandoffStatus | null,
   ): Promise<PortablePreviewConfig | null> {
@@ -268,7 +268,7 @@ class LocalReturn {
     return preview;
   }
 
-  /** Asks the cloud to save its work, and waits until this is done. */
+  /** Asks the cloud service to push the chat's work to the git host, and waits until this is done. */
   private async prepare(): Promise<RuntimeHandoffStatus> {
     this.log('preparing');
     const answer = await this.call('prepare-local-resume', {
@@ -377,7 +377,8 @@ class LocalReturn {
 }
 
 /**
- * Returns a chat from the cloud to this computer. After a failure, the answer says whether another attempt is possible.
+ * Moves a chat from the cloud back to this computer. If that fails, the result says whether another attempt is
+ * possible.
  */
 export async function returnChatToComputer(
   options: RuntimeHandoffIpcOptions,

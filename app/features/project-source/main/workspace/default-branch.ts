@@ -49,7 +49,7 @@ async function findDefaultOfBareRepository(folder: string): Promise<string | nul
   return ref && getBranchName(ref);
 }
 
-/** Returns the default branch on GitHub, or null if no remote leads there. */
+/** Returns the default branch on GitHub, or null if no remote points to GitHub. */
 async function findDefaultOnGitHub(folder: string, remotes: string): Promise<string | null> {
   const addresses = remotes.split('\n').map((line) => line.split(/\s/)[1] ?? '');
   const isOnGitHub = addresses.some((address) => parseGitHubRepositoryFullName(address));
@@ -123,9 +123,9 @@ async function findLastCommitOfDeletedBranch(
 }
 
 /**
- * Finds the replacement for a branch that no longer exists on origin, because it was renamed, or merged and deleted.
- * Returns origin's current default branch, or null if `deletedBranch` was never pushed or is still the default branch.
- * Throws if the default branch lacks the changes of `deletedBranch`.
+ * Returns origin's default branch, as the replacement for a branch that was deleted or renamed on origin. Returns null
+ * if `deletedBranch` was never pushed, or if it is still the default branch. Throws if the default branch lacks the
+ * changes of `deletedBranch`.
  */
 export async function findReplacementForDeletedBranch(
   root: string,

@@ -55,8 +55,8 @@ function findInnerRepository(folder: string, relativePath: string): string | nul
 async function findNotIgnored(gitPath: string, folder: string, paths: string[]): Promise<string[]> {
   const git = (args: string[], stdin?: string) =>
     runGitCommand(args, folder, { gitPath, stdin, timeoutMs: PANEL_TIMEOUT_MS });
-  // A single command lists tracked and new files. With two, a file that is added in between could be missing in both
-  // lists.
+  // Lists tracked and new files with a single command. With two commands, a file that is added to the index between
+  // them could be missing from both lists.
   const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
   const listed = await git(['--literal-pathspecs', ...list, '--', ...paths]);
   if (listed.code !== 0) return paths;

@@ -44,7 +44,7 @@ const PLAIN_SCRIPT = /^[\w .\-/=]+$/;
 const PORT = /(?:--port=|--port\s+|-p\s+)(\d+)(?=\s|$)/;
 const READY_WITHIN_MS = 60_000;
 
-/** Returns how to start the package's "dev" script, or null if the script doesn't just start a known framework. */
+/** Returns how to start the "dev" script, or null if the script does anything except start a known framework. */
 function createPreviewConfig(
   cwdRelative: string,
   manifest: PackageManifest,

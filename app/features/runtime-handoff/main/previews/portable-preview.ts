@@ -33,7 +33,7 @@ function isLocalLauncher(command: string): boolean {
   return /^preview-.+\.sh$/.test(name) && resolve(dirname(command)) === resolve(launcherFolder());
 }
 
-/** Converts a preview configuration so that it works on other computers. Throws if it depends on this one. */
+/** Makes a preview configuration work on other computers. Throws if the configuration depends on this computer. */
 export function portableFromLocal(
   projectPath: string,
   config: PreviewConfig | null | undefined,

@@ -144,8 +144,8 @@ async function install(
 }
 
 /**
- * The private files that are being written to the project, so that an interruption can be recognized. Maps each path to
- * two digests: of the old file and of the new one. A missing file has null.
+ * The digests of private files before and after they are written to the project, by path. The digest of a missing file
+ * is null. These digests are saved, so that an interruption can be recognized.
  */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 
@@ -187,7 +187,8 @@ export async function installProjectSecrets(
       digest === (baseline[path] ?? null) || interrupted[path]?.includes(digest) === true,
   );
   await preservePrivatePaths(workspace, paths);
-  // Records the old and new digest of each file. After an interruption, neither of them counts as a change by the user.
+  // Records the digest of each file before and after the write. After an interruption, a file with either digest
+  // doesn't count as changed by the user.
   await beforeWriting(
     Object.fromEntries(
       arrivals.map(({ path, bytes, present }) => [path, [digestOfFile(present), digestOf(bytes)]]),

@@ -53,7 +53,7 @@ export async function* walkPath(
 
 /**
  * Returns the full path of a file. Throws if the path leads through a symbolic link or a folder of another user. Call
- * this again after each pause, because someone could have changed the path.
+ * this again after each asynchronous operation, because someone could have changed the path in the meantime.
  */
 export async function safePath(base: string, path: string): Promise<string> {
   validateProjectSecretPaths([path]);

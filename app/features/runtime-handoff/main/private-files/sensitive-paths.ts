@@ -25,7 +25,7 @@ export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promis
   await runGitWithPaths(workspace, ['update-index', '--force-remove'], sensitive);
 }
 
-/** Keeps the project's secrets out of git, including those that it tracked before. Returns whether there were any. */
+/** Makes git ignore the project's files with secrets and stop tracking them. Returns whether there are such files. */
 export async function excludeSensitivePathsFromGit(workspace: HandoffWorkspace): Promise<boolean> {
   const paths = new Set(splitAtNul(await workspace.git(KNOWN_AND_NEW)));
   const sensitive = await findSensitive(workspace, [...paths]);

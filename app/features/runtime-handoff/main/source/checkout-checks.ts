@@ -11,7 +11,7 @@ import { type HandoffWorkspace, runGitWithPaths } from './workspace';
 
 const MOST_BYTES = 100 * 1024 * 1024;
 const FILES_AT_ONCE = 64;
-/** The beginning of git's entries for submodules. */
+/** In git's lists of files, the entries of submodules begin with this file mode. */
 export const SUBMODULE = '160000 ';
 
 export const KNOWN_AND_NEW = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];

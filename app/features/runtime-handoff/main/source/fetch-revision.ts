@@ -2,7 +2,7 @@ import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { throwHandoffError } from './handoff-error';
 import type { HandoffWorkspace } from './workspace';
 
-/** Fetches a saved commit without changing the checkout. Throws if the branch on the host has another commit by now. */
+/** Fetches a commit without changing the checkout. Throws if the branch on the host no longer points to this commit. */
 export async function fetchRevision(
   { git, read, host }: HandoffWorkspace,
   { branch, sha }: HandoffRevision,

@@ -21,7 +21,8 @@ interface PendingCheckout {
 }
 
 /**
- * Records a checkout before it starts, so that a later attempt can tell its incomplete changes from those of the user.
+ * Records a checkout before it starts. If the checkout is interrupted, its changes can then be distinguished from the
+ * user's changes.
  */
 export const writeCheckoutJournal = (path: string, pending: PendingCheckout): Promise<void> =>
   writePrivateFileAtomically(path, JSON.stringify(pending));

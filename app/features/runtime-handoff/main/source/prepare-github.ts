@@ -98,7 +98,7 @@ async function findIdentity(
   return githubCommitIdentity(root, env, AbortSignal.timeout(IDENTITY_TIMEOUT_MS));
 }
 
-/** Prepares a checkout so that all its work can be pushed to GitHub, without anything private. */
+/** Prepares a checkout so that all its work, except private files, can be pushed to GitHub. */
 export const prepareHandoffGitHub = (
   checkout: string,
   options: GitHubPreparationOptions,

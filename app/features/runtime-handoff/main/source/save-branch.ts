@@ -16,7 +16,7 @@ import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspa
 interface SaveOptions {
   /** The branch into which a pull request would merge the work. */
   base?: string | null;
-  /** The author of commits if git has no name and email. */
+  /** The author of commits if no name and email address are configured in git. */
   identity?: CommitIdentity;
   /** Throws if the handoff must not continue. Called before each step that can't be undone. */
   assertCurrent?: () => void;

@@ -145,8 +145,8 @@ class GitActionRun {
     result.success ? result : { ...result, error: await this.explain(result.error) };
 
   /**
-   * Adds a note to the result about the user's own files, which were left out. If there was nothing else to commit or
-   * push, the action counts as successful.
+   * Adds a note that the user's own files were left out. If there was nothing else to commit or push, the action counts
+   * as successful.
    */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
@@ -198,7 +198,7 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // Removes the excluded files without asking the user, who has already allowed the collaborator's request.
+      // Only removes excluded files. `CollaboratorPermissions` has already asked the user about all other files.
       const note = await removeFilesExcludedFromCommits(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
@@ -377,8 +377,7 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // If the user's own files were the only changes, and were left out, the pull request would be empty, so none is
-    // created.
+    // Don't create an empty pull request if the only changes were in the user's own files, which were left out.
     if (
       this.leftOut &&
       !state.hasChanges &&

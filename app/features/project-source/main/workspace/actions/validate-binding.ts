@@ -49,7 +49,7 @@ async function checkBinding(binding: ConversationGitMetadata, checkout: string):
   }
 }
 
-/** Validates a conversation's stored git metadata, and then runs an operation in the checkout to which it refers. */
+/** Validates a conversation's stored git metadata, and then runs an operation in the conversation's checkout. */
 export async function withValidatedPersistedGitProjectBinding<Result>(
   binding: ConversationGitMetadata | null | undefined,
   allowedRoots: Iterable<AllowedRoot>,

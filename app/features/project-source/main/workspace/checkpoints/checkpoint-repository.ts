@@ -60,8 +60,8 @@ export async function ensureCheckpointRepository(
       'Could not create the checkpoint repository.',
     );
     await chmod(temporaryPath, 0o700);
-    // Disable git filters such as Git LFS with an attributes file in `info`, because the backup needs the original
-    // contents.
+    // Creates an attributes file that disables git filters such as Git LFS, because checkpoints need the original
+    // contents of the files.
     await mkdir(join(temporaryPath, 'info'));
     const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');
     await writePrivateFileAtomically(join(temporaryPath, 'info/attributes'), attributes);

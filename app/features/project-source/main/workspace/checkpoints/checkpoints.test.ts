@@ -268,7 +268,7 @@ describe('createCheckpoint', () => {
     for (const [place, round] of ['first', 'second', 'without its index'].entries()) {
       await checkpoint(git);
       await write('b.txt', round);
-      // Changes the file's time, because git doesn't read a file again if it seems to be unchanged.
+      // Changes the file's modification time. Otherwise, git would consider the file unchanged and not read it again.
       await utimes(join(project, 'key.txt'), 1e9 + place, 1e9 + place);
       for (const path of unread) await chmod(path, 0);
       if (round === 'without its index') await rm(join(store, 'index'));

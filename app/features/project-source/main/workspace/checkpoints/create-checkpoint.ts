@@ -59,7 +59,8 @@ const checkpoints = new KeyedQueue();
 
 /**
  * A git alias that commits the index with a single command, because each start of a process blocks the main process for
- * a moment. Its arguments are the ref to update, the ref's current commit or an empty string, and the commit message.
+ * a moment. It has three arguments: the ref to update, the ref's current commit (or an empty string), and the commit
+ * message.
  */
 const RECORD = `!f() {
   tree=$(git write-tree) &&
@@ -83,7 +84,7 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
   GIT_COMMITTER_EMAIL: email,
 });
 
-/** Deletes temporary files of interrupted checkpoints, and index files of chats that haven't been used for long. */
+/** Deletes temporary files of interrupted checkpoints, and index files that haven't been used for a long time. */
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));

@@ -23,8 +23,8 @@ function refuse(result: CommandResult, fallback: string): never {
 }
 
 /**
- * Returns the path of the ignore file that the project's own git settings name. A setting of the worktree takes
- * precedence.
+ * Returns the path of the ignore file that is specified in the project's own git settings. A setting of the worktree
+ * takes precedence.
  */
 function findOwnExcludesFile(project: string, result: CommandResult): string | null {
   // Exit code 1 only means that there is no such setting.

@@ -40,7 +40,7 @@ export interface Staging {
   inStore: Git;
   /** The file with the ignore rules that aren't in `.gitignore` files. */
   excludesFile: string;
-  /** Git's output is written to files in this folder, because reading a long list at once would block the process. */
+  /** The folder for files with git's output. Long output is read in parts, so that it doesn't block the process. */
   workFolder: string;
 }
 
@@ -103,8 +103,8 @@ async function filterExistingPaths(project: string, paths: readonly string[]): P
 }
 
 /**
- * Lists files that the user has added to git although they match an ignore rule. They are saved, too. Returns null if
- * the project's index is damaged.
+ * Lists files that git tracks although they match an ignore rule. Checkpoints include these files. Returns null if the
+ * project's index is damaged.
  */
 async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const rules = ['--exclude-standard', `--exclude-from=${excludesFile}`];

@@ -125,7 +125,7 @@ export async function readChangeList(
   if (mode === 'staged') return stagedList;
   const files = listFiles(records, 'unstaged');
   const hash = createVersionHash('unstaged');
-  // Git's status stays the same if a changed file is changed again, so the version also depends on the files' times.
+  // Git's status stays the same if a changed file is changed again, so the hash also includes the files' timestamps.
   await runWithoutBlockingEventLoop(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged: stagedList };
 }

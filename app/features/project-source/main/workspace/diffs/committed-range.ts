@@ -54,8 +54,8 @@ async function listPossibleBases(
 }
 
 /**
- * Finds the base of the checked-out branch, and the commit at which the branch has left it. Returns null if the branch
- * has no commits yet. Throws if no base is found.
+ * Finds the base of the checked-out branch, and the commit at which the branch diverged from that base. Returns null if
+ * the branch has no commits yet. Throws if no base is found.
  */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
   const readOrNothing: GitReader = async (...args) => {

@@ -301,7 +301,7 @@ describe('diff and staging channels', () => {
     expect(await ask(folder)).toMatchObject({ error: 'Project path is not registered' });
     await commitFile(project, 'a.txt', 'one');
     await write('.gitattributes', '*.txt filter=large');
-    // The file keeps its length, so git has to run the filter to notice the change.
+    // The new text is as long as the old one. Otherwise, git would notice the change without running the filter.
     await write('a.txt', 'two');
     await git('config', 'filter.large.clean', 'no-such-filter %f');
     await git('config', 'filter.large.required', 'true');

@@ -142,7 +142,7 @@ export async function readGitDiffFile(
       const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...diffArguments, ...paths), untracked: false };
     }
-    // An untracked path needs no filtering for hidden files, because the caller has already refused hidden paths.
+    // An untracked path is a single file, and the caller has already checked that this file isn't hidden.
     if (mode !== 'staged' && (await isUntracked(git, path))) {
       return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
     }

@@ -84,7 +84,7 @@ function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
   return withDeadline(read, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
-/** Looks up the branch's pull request. Never throws, because the checkout's own state must be returned anyway. */
+/** Looks up the branch's pull request. Never throws, because the snapshot must be created even if the lookup fails. */
 async function findPullRequest(
   checkout: string,
   git: ConversationGitMetadata,
@@ -146,7 +146,7 @@ export async function readCheckoutSnapshot(
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);
-    // If the branch is the same, its base branch and pull request are taken from the previous snapshot.
+    // If the branch hasn't changed, reuses its base branch and pull request from the previous snapshot.
     const isSameBranch = state.branch === previousSnapshot.git.branch;
     if (isSameBranch) return snapshotOf({ ...previousSnapshot, projectPath }, state, now());
   }

@@ -146,7 +146,7 @@ describe('GitContextService', () => {
   });
 
   it('returns the snapshot without a pull request when its lookup times out', async () => {
-    // The clock also advances by itself, because waiting for git needs timers too.
+    // The fake clock also advances by itself, because the code that waits for git needs timers too.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     onTestFinished(() => void vi.useRealTimers());
     const isAsked = new Promise((resolve) => {

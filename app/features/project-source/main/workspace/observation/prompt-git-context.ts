@@ -139,7 +139,7 @@ function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
   return isKnown ? { repository, head_owner, branch } : null;
 }
 
-/** Returns whether the branch's pull request belongs to the commit that is checked out. */
+/** Returns whether the result of a pull request lookup matches the branch and the commit that are checked out. */
 function isCurrent(
   { scope, pr }: PullRequestLookup,
   kind: string,

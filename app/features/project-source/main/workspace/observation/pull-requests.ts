@@ -28,7 +28,7 @@ export interface PullRequestToCreate extends SuppliedText {
   conversationTitle: string | null;
   latestUserText: string | null;
   model_selection: ModelSelection | null;
-  /** Set if a collaborator has sent the request, and not the user of this computer. */
+  /** The permissions of the collaborator who sent the request. Undefined if this computer's user sent it. */
   guest?: CollaboratorAccess;
 }
 
@@ -79,7 +79,7 @@ export interface PullRequestService {
       number: number;
       branch: string;
       baseBranch: string | null;
-      /** The pull request, if the caller has just looked it up. The host is then asked only for the missing details. */
+      /** The pull request, if the caller has just looked it up, so that it doesn't have to be requested again. */
       seen?: PullRequestInfo;
     },
   ): Promise<PullRequestMergeState>;

@@ -32,7 +32,7 @@ export interface CopiedChanges {
   leftOut: ReadonlySet<string>;
 }
 
-/** Returns the submodules that have another commit checked out than the project specifies. */
+/** Returns the submodules whose checked-out commit differs from the commit that the project specifies. */
 async function readMovedSubmodules(
   worktree: string,
   names: readonly string[],
@@ -74,7 +74,7 @@ export async function recordCopiedUserChanges(
   const allAdded = new Set([...added, ...newSubmodules]);
   // Record for the new worktree which files and submodules were copied, in which version, and which of them are new.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
-  // Also record the changed lines of edited files, to recognize the user's changes in later versions of the files.
+  // Also record the lines that the user has changed, to recognize them even if the chat changes the files again.
   const editedFiles = files.filter((name) => !allAdded.has(name));
   if (editedFiles.length === 0) return;
   await copyProgress.whenCopied;
@@ -82,7 +82,7 @@ export async function recordCopiedUserChanges(
   await saveChatRecords(newWorktree, 'carried-lines', lineDigests);
 }
 
-/** Reads which user changes a chat started with. Runs git in `checkoutForGit`, because the worktree may not exist. */
+/** Runs git in `checkoutForGit`, because the chat's worktree may no longer exist. */
 export async function readUserChangesRecordedAtChatStart(
   chatWorktree: string,
   checkoutForGit = chatWorktree,
@@ -112,7 +112,7 @@ export async function readUserChanges(worktree: string): Promise<FileVersions> {
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
-/** Records files removed from a chat's worktree, so that a merge doesn't replace them in the project folder. */
+/** Records files removed from a chat's worktree, so that a merge keeps the user's versions in the project folder. */
 export async function recordFilesRemovedFromWorktree(
   chatWorktree: string,
   fileNames: Iterable<string>,
@@ -146,7 +146,7 @@ export async function recordFilesUserAgreedToCommit(
   await saveChatRecords(chatWorktree, 'agreed-changes', allFiles);
 }
 
-/** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
+/** Copies the records of the user's own changes from a chat's worktree to a new worktree that is based on it. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
   await writeCarried(newWorktree, await readUserChangesRecordedAtChatStart(sourceWorktree));
   const digests = await readDigestsOfUserChanges(sourceWorktree);

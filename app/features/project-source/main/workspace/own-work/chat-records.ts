@@ -13,7 +13,7 @@ import {
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
-/** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
+/** The records of a deleted worktree are kept for 90 days, which is about as long as git keeps its own records. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
 
 /** Match all complete entries in a JSON list that was read only partly. */
@@ -29,7 +29,7 @@ type RecordName = RecordKind | 'first-commit';
 /** Matches the names of the files that are still used. Earlier versions of Vostrel stored others in the same folder. */
 const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
 
-/** Returns the git folder that all worktrees of the repository share, even if this worktree is lost. */
+/** Returns the git folder that all worktrees of the repository share, even if this worktree no longer exists. */
 function getCommonGitFolder(worktree: string): string {
   const checkout = [worktree, getProjectFolderOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
   const gitFolder = findGitFolder(checkout) ?? join(worktree, '.git');
@@ -64,7 +64,7 @@ export function deleteUnusedChatRecords(checkout: string): Promise<void> {
   const cleanup =
     cleanups.get(commonFolder) ??
     deleteUnused(commonFolder).catch((error) =>
-      // Only logs the error. The records can still be read, for example on a read-only disk.
+      // Only logs the error, which occurs on a read-only disk, for example. The records can still be read.
       console.warn(`Could not delete outdated chat records in ${commonFolder}:`, error),
     );
   cleanups.set(commonFolder, cleanup);
@@ -164,7 +164,7 @@ export async function saveChatStartCommit(
 
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
-/** Reads which files the user has decided to leave out of the work of all chats of a project. */
+/** Reads which files the user has decided never to commit in any chat of the project. */
 export const readFilesNeverToCommit = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 

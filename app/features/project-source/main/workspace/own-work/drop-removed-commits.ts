@@ -97,8 +97,8 @@ async function rebase(
 }
 
 /**
- * Rebases a chat's work without the commits that the user has removed from their own branch. If that fails, returns
- * instructions for the agent. The caller must hold the checkout's lock, and no agent may be working.
+ * Rebases a chat's branch without the commits that the user has removed from their own branch. If that fails, returns
+ * instructions for the agent. The caller must hold the checkout's lock, and ensure that no agent is working.
  */
 export async function rebaseWithoutCommitsRemovedByUser(
   worktree: string,

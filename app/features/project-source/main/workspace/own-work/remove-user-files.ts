@@ -31,7 +31,7 @@ interface RemovedFilesBackup {
   commit: string;
   /** Whether the commit is in a submodule's repository. If so, `names` contains only the submodule, not its files. */
   isInSubmodule?: true;
-  /** Whether the commit keeps the staged versions of the files, not the ones in the worktree. */
+  /** Whether the commit contains the staged versions of the files instead of the versions in the worktree. */
   isStaged?: boolean;
 }
 
@@ -50,7 +50,7 @@ export async function removeUserChangesFromWorktree(
   return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...backups] : backups;
 }
 
-/** Resets files to the last commit. First stashes current and staged contents that the project folder doesn't have. */
+/** Resets files to the last commit. First stashes all file versions that don't exist in the project folder. */
 async function removeFiles(worktree: string, files: FileVersions): Promise<RemovedFilesBackup[]> {
   const names = [...files.keys()];
   const git = gitIn(worktree);

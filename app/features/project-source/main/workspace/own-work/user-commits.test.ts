@@ -43,7 +43,7 @@ const find = async () => {
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
-/** Lists the files in the chat's commits that need the user's consent. */
+/** Lists the files in the chat's commits that may only be pushed with the user's consent. */
 async function filesOf(): Promise<string[]> {
   const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
@@ -51,7 +51,7 @@ async function filesOf(): Promise<string[]> {
 /** Runs a shell script in the worktree, as an agent does. */
 const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], { cwd: chat });
 
-/** Creates a chat that starts from two unpushed commits by the user, and adds a commit of its own. */
+/** Creates a chat that starts from two unpushed commits by the user. The chat's branch has one further commit. */
 beforeEach(async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];
@@ -386,7 +386,7 @@ it('the user is asked about their uncommitted files if the agent has committed c
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
   await inShell('git rm -q begun.txt; git commit -qm Gone');
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
-  // Files that the user has already pushed to any branch need no consent.
+  // Pushing the chat requires no consent for files that the user has already pushed to any branch.
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', ...ownFiles);
   await inProject('commit', '-qm', 'His');

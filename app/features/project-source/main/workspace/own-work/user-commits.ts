@@ -21,7 +21,7 @@ export interface UserCommit {
   subject: string;
   /** Whether this commit was in the user's branch when the chat started, but its changes have since been removed. */
   isRemoved: boolean;
-  /** The user's own files in a commit that the chat has created. Absent if the user has created the commit. */
+  /** The files in this commit that contain the user's own changes. Undefined if the user has created the commit. */
   files?: readonly UserFile[];
 }
 
@@ -48,7 +48,7 @@ interface UnsentCommit extends Pick<ReflogEntry, 'id' | 'author' | 'time'> {
   subject: string;
 }
 
-/** Lists the given commits and their ancestors that the git host lacks, beginning with the newest. */
+/** Lists the unpushed commits among `tips` and their ancestors, beginning with the newest. */
 async function listUnsent(checkout: string, tips: readonly string[], host: GitHost) {
   const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
   const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
@@ -79,7 +79,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const idsMadeByChats = new Set(getIds(made));
   const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
-  // Git deletes old reflog entries. Commits that predate the oldest entry are therefore treated as the chat's.
+  // Git deletes old reflog entries. If a commit's entry may be missing, the commit counts as created by the chat.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
   const isComplete = !first || oldestEntry?.text === '';

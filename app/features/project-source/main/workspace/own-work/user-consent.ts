@@ -29,7 +29,7 @@ import {
   type UserFile,
 } from './user-files';
 
-/** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
+/** Returns whether the checkout's commits could be pushed to a git host other than Vostrel Git. */
 export type IsSentToExternalHost = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, UserFile>;
@@ -38,7 +38,7 @@ const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
   isAdded ? splitFileNameAndVersion(origin)[0] : origin;
 
 /**
- * Finds the user's own files in the next commit that the user hasn't agreed to include. Returns two groups: files to
+ * Finds the user's own files that would be in the next commit without the user's consent. Returns two groups: files to
  * ask about, and files that the user has excluded from all chats.
  */
 async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, staged?: string[]) {
@@ -90,7 +90,7 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
-/** Removes the user's files from a chat's worktree, so that they aren't committed. Returns a message for the user. */
+/** Removes the user's changes to the given files from a chat's worktree. Returns a message for the user, or null. */
 async function leaveOut(checkout: string, neverCommitted: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...neverCommitted, ...others]);
   if (files.size === 0) return null;
@@ -198,7 +198,7 @@ export async function findUserCommitsNeedingPushConsent(
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
-    // User commits have no `files` and always need approval. Chat commits need it only if they contain user files.
+    // `files` is undefined for user commits, which always need approval. Chat commits without user files need none.
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
     const commitToConfirm = { ...commit, ...(files && { files }) };
@@ -216,7 +216,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
-  // `lastRemoved`, the last commit to drop, is only set if a rebase can keep all of the chat's work.
+  // `lastRemoved` is only set if a rebase can drop the removed commits and keep all of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
     const message = `${reason} To remove the commits from this chat, too, run ${command}`;
@@ -263,8 +263,8 @@ export async function checkConsentToPushUserCommits(
 }
 
 /**
- * Throws an error if the user would have to be asked before a chat's work is committed or pushed. Used for requests
- * from other devices, which can't show the question. In the project folder, the user can always push.
+ * Throws an error if committing or pushing a chat's work requires the user's consent. Used for requests from other
+ * devices, which can't ask for consent. Work in the project folder never requires consent.
  */
 export async function assertCommitNeedsNoConsent(
   checkout: string,

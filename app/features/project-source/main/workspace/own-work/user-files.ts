@@ -151,7 +151,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
-/** Finds the files that contain the user's own changes. Uses the records of the chat in the worktree `recordOwner`. */
+/** Finds files with the user's own changes. Uses the records of the chat whose worktree is `recordOwner`. */
 async function findOwn(
   worktree: string,
   listFiles: (copiedChanges: CopiedChanges) => Promise<readonly ChatFile[]>,
@@ -160,7 +160,7 @@ async function findOwn(
 ): Promise<UserFile[]> {
   const copiedChanges = await readUserChangesRecordedAtChatStart(recordOwner, worktree);
   const { versions, added } = copiedChanges;
-  // Changes of user commits that the chat has undone, as with `git reset --soft`. Not looked up for other chats.
+  // Changes from the user's commits that this chat has undone, for example with `git reset --soft`.
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
   const files = await listFiles(copiedChanges);
@@ -180,7 +180,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  // Finds file versions that contain only the user's changes, even if the chat has undone some of them.
+  // Finds file versions that contain only the user's changes, even if the chat has undone some of these changes.
   const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
@@ -215,7 +215,7 @@ export async function findFilesWithUserChanges(
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of userFiles) {
-    // The version of an added submodule doesn't show whether it has uncommitted changes, so check it. Skip other files.
+    // Checks only added submodules for uncommitted changes, because their version doesn't show these changes.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
@@ -267,7 +267,7 @@ function* indexChanges(
   return [keys, newestVersions];
 }
 
-/** Creates a check for pushed files. Ignores pushes of other chats, because consent is only valid for a single chat. */
+/** Ignores files that other chats have pushed, because the user's consent to push a file only applies to one chat. */
 export async function createCheckWhetherFileWasPushed(
   chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {

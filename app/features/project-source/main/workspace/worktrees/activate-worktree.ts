@@ -9,8 +9,8 @@ export interface WorktreeActivation {
   /** The checkout next to which the worktree is created. */
   projectPath: string;
   /**
-   * The base branch with which the chat's changes are compared. Defaults to the branch from which the worktree starts,
-   * or the default branch.
+   * The base branch with which the chat's changes are compared. Defaults to the branch that is currently checked out,
+   * or to the repository's default branch if no branch is checked out.
    */
   trunk?: string;
   /** The folder from which the new worktree gets its commit and uncommitted changes. */

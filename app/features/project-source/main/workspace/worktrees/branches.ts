@@ -51,8 +51,8 @@ const currentBranchOf = async (folder: string): Promise<string> =>
   getBranchName(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /**
- * Finds the folder with the files if a repository's git folder is stored elsewhere. For such a repository, `git
- * worktree list` returns the git folder instead.
+ * Finds the working tree of a repository whose git folder is stored outside it. For such a repository, `git worktree
+ * list` returns the git folder instead of the working tree.
  */
 async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
   if (listed.isBare || hasGitEntry(listed.path)) return listed;

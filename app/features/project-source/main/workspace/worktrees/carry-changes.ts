@@ -70,7 +70,7 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
     if (status.isSymbolicLink()) await symlink(await readlink(source, 'buffer'), target);
     else if (status.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE);
   } catch (error) {
-    // Ignores a file that has just disappeared, because editors create and delete temporary files next to their own.
+    // Ignores the error if the file has just disappeared, because it may have been an editor's temporary file.
     if (!isNotFoundError(error) || readFileStatusSync(source)) throw error;
   }
 }
@@ -213,8 +213,8 @@ async function isAtFormerCommit(
 }
 
 /**
- * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. This must not
- * count as a change of the user, because committing it would revert the update.
+ * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. Such a
+ * submodule must not count as changed by the user, because committing it would record its old commit again.
  */
 async function isOnlyOutdated(
   project: string,
@@ -251,7 +251,7 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
     ...(await readCommits('CHERRY_PICK_HEAD')),
     ...(await readCommits('REVERT_HEAD')),
   ];
-  // Reads `REBASE_HEAD` only during a rebase, because this file may be left over from an earlier one.
+  // Reads `REBASE_HEAD` only during a rebase, because the file may be left over from an earlier rebase.
   if (getNameOfUnfinishedGitOperation(source) === 'rebase') {
     pickedCommits.push(...(await readCommits('REBASE_HEAD')));
   }
@@ -357,8 +357,8 @@ async function copySubmodule(
 }
 
 /**
- * Copies the uncommitted changes of a checkout to a new worktree. Can't change files outside the two folders, because
- * git lists no files behind symbolic links.
+ * Copies the uncommitted changes of a checkout to a new worktree. Git doesn't list files that are reached through a
+ * symbolic link, so no file outside these two folders can be changed.
  */
 export async function copyUncommittedFiles(
   sourceCheckout: string,

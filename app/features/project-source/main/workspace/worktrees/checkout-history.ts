@@ -13,8 +13,8 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Adds the current checkout to the conversation's list of previous checkouts. Returns null if the checkout has no pull
- * request.
+ * Returns the conversation's list of previous checkouts, including the one that the conversation is about to leave.
+ * Returns null if that checkout has no pull request.
  */
 export function rememberLeftCheckout({
   metadata,
@@ -41,8 +41,8 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // An existing item with another path may still describe this checkout. Only a pull request could settle that, and the
-  // item has none.
+  // An existing item may describe this checkout even if its path is different. If the item has no pull request, this
+  // can't be determined.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

@@ -14,8 +14,8 @@ export interface CommitChange {
 }
 
 /**
- * Arguments that list the files that commits have changed. For a merge, git lists only files that differ from all
- * parents. Someone may have edited these files while finishing the merge.
+ * Arguments with which git lists the files that commits have changed. For a merge, it lists only files that differ from
+ * all parents, such as files that were edited to resolve a conflict.
  */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 

@@ -12,8 +12,8 @@ import {
 } from './file-versions';
 
 /**
- * Returns a hash that changes whenever one of the files does. Returns null if a file can't be copied to another
- * checkout, because it is a nested repository or git no longer tracks it.
+ * Returns a hash that changes whenever one of the files in `names` changes. Returns null if one of them can't be copied
+ * to another checkout, because it is a nested repository or is no longer tracked by git.
  */
 function* readState(
   folder: string,

@@ -97,8 +97,8 @@ export interface CheckoutState {
 const listings = new SharedRequests<UncommittedFiles>();
 
 /**
- * Starts to read the state of a checkout, before the new worktree exists. Chats that start at the same time share the
- * list of uncommitted changes.
+ * Reads the state of a checkout, so that it can be copied to a new worktree. If several chats start at the same time,
+ * the list of uncommitted changes is read only once.
  */
 export async function readCheckoutState(checkout: string): Promise<CheckoutState> {
   await waitUntilIndexIsUnlocked(checkout);

@@ -15,7 +15,7 @@ const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|
 export interface ProjectHooks {
   /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
-  /** Whether the project may have a post-checkout hook. */
+  /** False only if the project certainly has no post-checkout hook. */
   mayFollowCheckout: boolean;
 }
 
@@ -33,7 +33,7 @@ export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   return {
     folder: isInside ? hooksFolder : null,
     mayFollowCheckout:
-      // These settings can make git run hooks from other places.
+      // With one of these settings, git may run hooks that aren't in the default folder `.git/hooks`.
       settings.some(({ key }) => LEADS_TO_HOOKS.test(key)) ||
       existsSync(join(common, 'hooks/post-checkout')),
   };

@@ -79,8 +79,8 @@ export interface WorktreeServices {
 interface WorktreeRequest {
   originalProjectPath: string;
   /**
-   * The base branch with which the chat's changes are compared. Defaults to the branch from which the worktree starts,
-   * or the default branch.
+   * The base branch with which the chat's changes are compared. Defaults to the branch that is currently checked out,
+   * or to the repository's default branch if no branch is checked out.
    */
   baseBranch?: string | null;
   /** The ref from which a new branch starts. Defaults to the base branch. */
@@ -360,7 +360,7 @@ async function addWorktree(
   const sourceHead = await readHead(carryFrom ?? folder);
   if (!sourceHead.commit) await ensureFirstCommit(folder);
   const head = sourceHead.commit ? sourceHead : await readHead(folder);
-  // Starts to read the state before the repository is locked, because the wait for the lock may take a while.
+  // Reads the state of the source checkout while waiting for the repository's lock, to save time.
   const sourceState = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
   sourceState?.catch(() => {});
 

@@ -145,7 +145,7 @@ function* findGone(folder: string, names: readonly string[]): PausableWork<Reado
   return gone;
 }
 
-/** Updates the entries of these files in git's index to match the folder. Removes files that no longer exist. */
+/** Updates the index entries of these files to match the folder. Removes the entries of files that no longer exist. */
 export async function updateIndexFromFolder(
   git: Git,
   folder: string,
@@ -154,8 +154,7 @@ export async function updateIndexFromFolder(
 ): Promise<void> {
   const gone = await runWithoutBlockingEventLoop(findGone(folder, names));
   if (gone.size > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], [...gone]);
-  // Sorts the paths. If a file was replaced with a folder, its own path must come before those of the files in the
-  // folder.
+  // Sorts the paths, because a path that was a file and is now a folder must come before the paths inside that folder.
   const existingNames = names.filter((name) => !gone.has(name)).sort();
   await git(
     ['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'],

@@ -33,8 +33,8 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): WorktreeAssignmentStore => ({
   async persist(context) {
-    // Binds the new folder before the cloud service stores it, because the window may then request the folder's browser
-    // tabs.
+    // Binds the new folder to the conversation before the cloud service stores the folder. As soon as it is stored, the
+    // window may request the folder's browser tabs.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
       const previousConversation =

@@ -20,7 +20,7 @@ export async function findUnmergedWork(
   const command = ['rev-list', '--count', head, `^${base}`];
   if (lastMergedCommit) command.push(`^${lastMergedCommit}`);
   const commitCount = Number(await runGit(command, folder));
-  // Compare the changes as well as the commits, because a squash merge only brings the changes to the base branch.
+  // Compare the changes as well as the commits, because a squash merge creates a new commit with the same changes.
   if (
     commitCount === 0 ||
     (await isMergedIntoBase(folder, { base, head, lastSquashMergedCommit: lastMergedCommit }))
