@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Keeps the original `console.error` for unhandled rejections. The diagnostics record these already, and would record
-// them again if they were printed with the replaced function.
+// Unhandled rejections are printed with the original `console.error`. The diagnostics later replace this function to
+// record its output, and would otherwise record each rejection twice.
 const { error: print } = console;
 // Without a listener, an unhandled rejection would end the application.
 process.on('unhandledRejection', (reason) => {

@@ -35,8 +35,8 @@ describe('setupAsyncQuitGate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // Closing the last window makes the application request to quit a second time. Simulates that request, which
-        // must be ignored.
+        // When the last window closes, the application makes a second request to quit. Simulates this second request,
+        // which must be ignored.
         application.quit();
       },
       cleanUp: async () => {

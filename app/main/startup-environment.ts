@@ -39,8 +39,8 @@ export function resolveStartupEnvPaths({
       ? [working, outputRoot, application]
       : [outputRoot, application, working];
   }
-  // Doesn't look in the working folder. If the application were started in a cloned repository, a settings file there
-  // could choose the cloud service and the programs that the application runs.
+  // Doesn't search the working folder for a settings file. If the application were started in a cloned repository, a
+  // settings file there could choose the cloud service and the programs that the application runs.
   const folders = [
     join(resourcesPath, ARCHIVE),
     applicationFolder,
@@ -71,8 +71,8 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // In packaged applications, the settings file overrides existing variables, because an updated application inherits
-    // those of the old version.
+    // In packaged applications, the settings file overrides existing environment variables, because an updated
+    // application inherits the variables of the old version.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {

@@ -4,9 +4,9 @@ import { createInterface } from 'node:readline';
 const RETRY_MS = 2000;
 
 /**
- * Keeps the local cloud service running by holding a request to it open as long as this process runs. If the connection
- * is lost, for example because the service was restarted, sends the request again. Through the open response, the
- * service also reports invitations that the user has opened in a browser.
+ * Keeps a request to the local cloud service open, so that the service continues to run while this process runs. If the
+ * connection is lost, for example because the service was restarted, sends a new request. The service also uses the
+ * open response to report invitations that the user has opened in a browser.
  */
 export function maintainCloudServiceConnection(
   keepAliveUrl: string,

@@ -77,7 +77,7 @@ export function createBackendLifecycle<Connection extends BackendConnection>({
 
   const shutdownBackendAfterAuthCleared = async (reason: string) => {
     const link = backend;
-    // Clears the connection before it is closed, so that nothing else uses it in the meantime.
+    // Sets `backend` to null before the connection is closed, so that nothing else uses the connection in the meantime.
     backend = null;
     isInitialized = false;
     failure = null;

@@ -59,8 +59,8 @@ export interface BackendConfig {
   sidecar: SidecarClientConfig;
   sessionStorage: SessionStorage;
   /**
-   * Provides the saved API keys and the sign-ins found on this computer. Without it, the runtime gets only the access
-   * token.
+   * Provides the user's saved API keys, and the sign-ins to Claude Code and Codex that were found on this computer. If
+   * this is missing, the agent runtime gets only the access token for the cloud service.
    */
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
@@ -419,7 +419,8 @@ export class Backend extends EventEmitter<BackendEvents> {
   private forgetRuntime(): void {
     this.runtime.begin();
     this.credentialSynchronizer.reset();
-    // Cancels running tool calls. Otherwise, the next account could see the questions that they ask the user.
+    // Cancels running tool calls. Otherwise, their questions to the user could still be shown after another account has
+    // signed in.
     this.desktopToolBridge.abortAll();
     this.hostActions.follow(null);
   }

@@ -14,7 +14,7 @@ export interface PermissionPrompts {
   /** Maps the ID of each tool call and permission prompt to the ID of its conversation. */
   toolCallConversationOwners: Map<string, string>;
   addRuntimePrompt(prompt: PermissionPrompt): void;
-  /** Denies all open prompts, and waits until the runtime has received the answers. */
+  /** Denies all open permission prompts, and waits until the agent runtime has received the answers. */
   refuseAll(backend: AnsweringBackend | null): Promise<void>;
 }
 
@@ -53,7 +53,7 @@ export function createPermissionPrompts(getMainWindow: WindowGetter): Permission
     broker,
     toolCallConversationOwners,
     addRuntimePrompt(prompt) {
-      // Some prompts lack a conversation ID, so it is looked up by the tool call.
+      // If the permission prompt has no conversation ID, looks up the conversation of its tool call.
       const conversationId =
         prompt.conversationId || toolCallConversationOwners.get(prompt.correlationId);
       broker.add({ ...prompt, ...(conversationId && { conversationId }) });

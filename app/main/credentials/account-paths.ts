@@ -24,7 +24,7 @@ export function getAccountPaths(homeFolder: string) {
     const digest = createHash('sha256').update(accountId).digest('hex');
     const folder = join(accounts, digest.slice(0, 32));
     if (!isSafeFolderName(accountId) || (await pathExists(folder))) return folder;
-    // Renames the folder of an earlier version, which was named after the plain account ID.
+    // Earlier versions named this folder after the plain account ID. If such a folder exists, renames it.
     const earlierFolder = join(accounts, accountId);
     if (!(await pathExists(earlierFolder))) return folder;
     try {

@@ -18,7 +18,10 @@ export interface ProviderSignInIpcOptions<Status> {
   onChanged: (accountId: string) => Promise<void>;
 }
 
-/** Handles the window's requests to connect, disconnect and check the user's account with one AI provider. */
+/**
+ * Handles the window's requests about the user's account at one AI provider: to connect it, to disconnect it, or to
+ * read its status.
+ */
 export function setupProviderSignInIpc<Status>(
   channels: ChannelRegistry,
   requestChannels: Record<'status' | 'connect' | 'disconnect', RequestChannel<[], Status>>,

@@ -56,7 +56,9 @@ function getServicePath(address: string, developmentProxyOrigin?: string | null)
 
 export interface CredentialHeaderMode {
   mode: 'metadata' | 'none';
-  /** Whether the request waits until the sign-ins of this computer have been detected. */
+  /**
+   * Whether the request waits until the application has checked for sign-ins to Claude Code and Codex on this computer.
+   */
   waitsForDetection: boolean;
   /** Whether the cloud service chooses a model while it handles the request. */
   choosesModel: boolean;

@@ -21,7 +21,7 @@ export interface SharingOptions {
 }
 
 /**
- * Runs the process that collects logs while the user allows sharing them, and the local server that uploads them to the
+ * While the user allows sharing logs, runs the process that collects them and the local server that uploads them to the
  * cloud service.
  */
 export class ActiveSharingGrant {

@@ -58,10 +58,10 @@ export function resetCloudConsentUnlessGivenHere(
   if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
     ...consentInCloud,
-    // Consent to the current terms that was given on another computer doesn't count here, so it becomes 'unset'.
-    // Consent to earlier terms stays 'allowed', which makes the settings ask again. Nothing is shared in either case,
-    // because `consentEpoch` is missing.
+    // Consent that was given on another computer doesn't count here, so the state becomes 'unset'. If the consent was
+    // given to earlier terms, the state stays 'allowed', which makes the settings ask again.
     state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
+    // Without a `consentEpoch`, nothing is shared, even if the state is 'allowed'.
     consentEpoch: null,
     proofExpiresAt: null,
   };

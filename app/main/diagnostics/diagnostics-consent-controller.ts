@@ -42,8 +42,8 @@ const isUnauthorized = (error: unknown) =>
 
 /**
  * Manages whether logs of this computer are shared, separately for each account. Sharing starts only after the cloud
- * service has confirmed the user's consent, but stops immediately. If the cloud service can't be reached at that time,
- * it is notified later.
+ * service has confirmed the user's consent. When the user withdraws the consent, sharing stops immediately, even if the
+ * cloud service can't be reached.
  */
 export class DiagnosticsConsentController {
   /** Runs all requests about the user's consent to share logs one after another. */
@@ -54,8 +54,8 @@ export class DiagnosticsConsentController {
   /** The hashed IDs of accounts whose log-sharing consent the cloud service has confirmed since startup. */
   private readonly verified = new Set<string>();
   /**
-   * Decisions to turn off sharing that the cloud service hasn't received yet, by hashed account ID. They are stored on
-   * the disk as well, unless it is full.
+   * The users' decisions to stop sharing logs, by hashed account ID, until the cloud service has received them. The
+   * decisions are also stored on the disk, unless the disk is full.
    */
   private readonly pendingDenials = new Map<string, LocalConsentRecord>();
   private isDisposed = false;

@@ -122,7 +122,11 @@ export class DiagnosticsRuntime implements LogSink {
     await store?.purge();
   }
 
-  /** Starts, renews or replaces the collector process, depending on the user's current consent. */
+  /**
+   * While the user allows sharing logs, keeps the process that collects them running. If the consent is renewed,
+   * extends the time for which the process may run. If there is a new consent, for example by another account, starts a
+   * new process.
+   */
   private async reconcile(generation: number): Promise<void> {
     const getWantedGrant = () => (this.generation === generation ? this.validGrant() : null);
     await this.stops;

@@ -8,7 +8,7 @@ export interface LogForwardingOptions {
   relayToken: string;
   /** Log sharing was started with the user's consent. Returns whether that consent is still valid. */
   isCurrent: () => boolean;
-  /** Returns the access token of the account that allowed sharing, or null if that account isn't signed in. */
+  /** Returns the access token of the account that has allowed sharing logs, or null if that account isn't signed in. */
   accessToken: (options: { force: boolean }) => Promise<string | null>;
   /** Uploads a batch, and returns the HTTP status of the cloud service's response. */
   upload: (accessToken: string, batch: Uint8Array) => Promise<number>;

@@ -31,8 +31,8 @@ const isSegmentOf = (source: PhysicalSource, name: string) =>
   name.startsWith(`${source}.`) && /^[a-z]+\.[0-9a-f-]{36}\.\d+\.log$/.test(name);
 
 /**
- * Returns the oldest files of a source that has more than `maxSegmentsPerSource` files. The file that is still being
- * written counts too.
+ * Returns the oldest log files, which are deleted so that at most `maxSegmentsPerSource` files remain. This limit
+ * includes the file that is still being written.
  */
 function findSurplusSegments(segments: Segment[], maxSegmentsPerSource: number): Segment[] {
   const count = Math.max(0, segments.length - (maxSegmentsPerSource - 1));

@@ -175,7 +175,8 @@ export class RawLogStore {
         await appendPendingTexts();
         size = 0;
         this.sizes.set(source, size);
-        // Keeps logging even if the full file can't be renamed, for example because it was deleted.
+        // Keeps logging even if a log file that has reached its maximum size can't be renamed, for example because it
+        // was deleted.
         await this.files.rotate(source).catch((error) => this.reportWriteFailure(error));
       }
       pendingTexts.push(text);

@@ -63,7 +63,7 @@ export interface ApprovalContext extends ApprovedAccount {
   fileName: string;
 }
 
-/** The error code of a call that failed because the account has changed since the user allowed it. */
+/** The error code of a call that failed because the account has changed since the user allowed the call. */
 export const ACCOUNT_CHANGED = 'google_drive_account_changed';
 
 class DriveFailure extends Error {
@@ -152,8 +152,8 @@ export class GoogleDriveService {
   }
 
   /**
-   * Returns the details that the user sees before allowing a call. Fails if no account is connected, or if the file
-   * doesn't exist.
+   * Returns what a permission prompt for a Google Drive call shows: the Google account, and the name of the file that
+   * the call uses. Fails if the account isn't connected, or if the file doesn't exist.
    */
   async approvalContext(
     googleAccountId: string,

@@ -12,9 +12,9 @@ export interface DriveApprovalOptions {
 }
 
 /**
- * Asks the user to allow a Google Drive call, and shows the names of its files and folders. Returns the accounts for
- * which the user has allowed it, or null if the user has denied it. If the call would fail anyway, throws an error
- * without asking.
+ * Asks the user to allow a Google Drive call. The question shows the names of the files and folders that the call uses.
+ * Returns the accounts that the call may use, or null if the user has denied the call. If the call would fail anyway,
+ * throws an error without asking.
  */
 export async function requestGoogleDriveToolApproval(
   request: ToolRequest,

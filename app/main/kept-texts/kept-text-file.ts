@@ -17,7 +17,7 @@ import {
  * are lost.
  */
 const WRITE_AFTER_MS = 300;
-/** How long to wait before repeating a failed write, for example because the disk was full. */
+/** How long to wait before repeating a write that has failed, for example because the disk was full. */
 const RETRY_AFTER_MS = 5000;
 
 const formatLine = (name: string, text: string) => JSON.stringify([name, text]);

@@ -98,7 +98,10 @@ export const desktopTools: Service<
     ),
 };
 
-/** The environment variables for the agent runtime. Programs installed later are found only after a restart. */
+/**
+ * The environment variables for the agent runtime, such as the paths of other programs. Programs that the user installs
+ * later are found only after a restart of the application.
+ */
 export const runtimeEnvironment: Service<
   GetRuntimeEnvironment,
   { providerRuntimes: ProviderRuntimes }

@@ -109,8 +109,8 @@ export interface ProjectAccess {
    */
   isRegistrationAllowed(): boolean;
   /**
-   * Sets the only listener for lost access to projects. It is called with the folders of each project that the account
-   * can no longer access.
+   * Sets the function that is called when the account has lost access to a project. If this is called again, the new
+   * function replaces the previous one.
    */
   onProjectLost(listener: ProjectAccessCleanup['onProjectLost']): void;
   close: Unsubscribe;

@@ -8,8 +8,8 @@ const DOWNLOADS_FALLBACK = 'https://downloads.vostrel.localhost/runtimes/';
 /** The programs of the coding agents, such as Claude Code, which a packaged application installs by itself. */
 export interface ProviderRuntimes {
   /**
-   * Resolves to environment variables for the agent runtime once the programs are installed; null if the
-   * application quits first.
+   * Resolves when the programs of the coding agents are installed. The result contains environment variables for the
+   * agent runtime. It is null if the application quits before the installation is complete.
    */
   setup: Promise<Record<string, string> | null>;
   cancel(): void;

@@ -432,7 +432,8 @@ export class DesktopSessionSupervisor {
 
   private async runLogout(): Promise<DesktopSessionSnapshot> {
     this.loggingOut = true;
-    // Waits for a running renewal, because it replaces the refresh token that is needed below.
+    // If the tokens are being renewed, waits until the renewal has ended, because it replaces the refresh token that is
+    // needed below.
     await this.tokens.getCurrentRefresh()?.catch(() => {});
     await this.refreshTokenWriteQueue;
     const refreshToken = await this.options.readRefreshToken();
@@ -457,7 +458,9 @@ export class DesktopSessionSupervisor {
     return this.getSnapshot();
   }
 
-  /** Writes one token after another, so that an earlier write can't replace a later one. */
+  /**
+   * Waits for earlier writes to finish before it writes the token, so that an older token can't overwrite a newer one.
+   */
   private persistRefreshToken(token: string | null): Promise<void> {
     const write = this.refreshTokenWriteQueue.then(() => this.options.writeRefreshToken(token));
     this.refreshTokenWriteQueue = write.catch(() => {});

@@ -87,8 +87,8 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // Continues without the file only if it is missing. After other errors, a new device ID would cut this computer
-      // off from its chats.
+      // Throws an error if the file exists but can't be read. Continuing without the file could create a new device ID,
+      // which would cut this computer off from its chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${getErrorMessage(error)}`);
       }

@@ -12,8 +12,8 @@ function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): st
 let isRegistered = true;
 
 /**
- * Returns false if the system has refused to open the application's links, for example because only installed programs
- * may register for them.
+ * Returns false if this application could not be registered as the handler for its links, for example because the
+ * program `xdg-mime` is missing.
  */
 export const isLinkSchemeRegistered = (): boolean => isRegistered;
 

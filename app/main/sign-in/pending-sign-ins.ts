@@ -49,8 +49,8 @@ class PendingSignIn<Status> {
 }
 
 /**
- * Manages the sign-ins with one service that are waiting for the browser. Each account has at most one: if `connect` is
- * called again in the meantime, it opens the same page again and returns the same result.
+ * Manages the sign-ins to one service, such as OpenRouter, that the user has to complete in the browser. If `connect`
+ * is called again for the same account during a sign-in, it opens the same page again and returns the same result.
  */
 export class PendingSignIns<Status> {
   private readonly pending = new Map<string, PendingSignIn<Status>>();

@@ -25,7 +25,10 @@ beforeEach(async () => {
 });
 afterEach(() => mac.remove());
 
-/** Installs an application, and waits until the script has ended. Returns the journal. */
+/**
+ * Installs an update, and waits until the install script has ended. Returns the journal, in which the script has
+ * recorded the result.
+ */
 async function install(facts: BundleFacts, targetVersion = facts.version) {
   const application = spawn('true');
   await once(application, 'exit');

@@ -39,7 +39,10 @@ export async function cleanupMacUpdateJournalArtifacts(journal: MacUpdateJournal
   await Promise.all([backupPath, stagingPath, helperScriptPath].map(removeIfGiven));
 }
 
-/** Removes the folders of earlier installations, except for the one that the journal refers to. */
+/**
+ * Removes the folders of earlier update installations. Keeps the folder of the latest installation, whose progress is
+ * recorded in `journal`.
+ */
 export async function pruneOrphanMacInstallDirs(
   userDataPath: string,
   journal: MacUpdateJournal | null,

@@ -22,7 +22,7 @@ function readPlace(text: string): LastPlace | null {
 }
 
 export interface WindowPositionStore {
-  /** Returns the last position, or null if there is none or it can't be read. */
+  /** Returns the last position and size of the window, or null if they were never stored or can't be read. */
   last(): LastPlace | null;
   follow(window: ShellWindow): void;
   /** Writes the window's latest position and size, and waits until they are on disk. */

@@ -253,7 +253,7 @@ export class AttachmentDrafts implements AccountDraft {
     for (const { _localId } of items) this.updateFile(_localId, { isSubmitted: true });
   }
 
-  /** Puts the files of a prompt that could not be sent back into the composer of its chat. */
+  /** After a prompt could not be sent, puts its files back into the chat's composer. */
   rollBack(place: string, items: readonly PromptAttachment[]): void {
     for (const { _localId } of items) this.updateFile(_localId, { place, isSubmitted: false });
   }

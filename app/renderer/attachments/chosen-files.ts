@@ -56,8 +56,8 @@ async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
 export class ChosenFiles {
   private readonly kept;
   /**
-   * The files to store next. Storing waits until pasted text has been read. If the files change during that time, only
-   * the newest are stored.
+   * The list of files to store next. It is stored after pasted text has been read. If the list changes before that,
+   * only its latest version is stored.
    */
   private latest: ReadonlyMap<string, readonly ComposerFile[]> | undefined;
 

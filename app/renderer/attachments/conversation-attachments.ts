@@ -70,7 +70,10 @@ export class ConversationAttachments {
     };
   }
 
-  /** Adds the files of a message that was just sent, so that they are shown at once. */
+  /**
+   * After a message was sent, adds its files to the list of the conversation's files, so that the message shows them
+   * immediately.
+   */
   remember = (items: readonly ComposerAttachment[]): void => {
     const records = items.flatMap((item): AttachmentRecord[] => {
       const { attachment_id, filename, size, mime_type, processingStatus } = item;

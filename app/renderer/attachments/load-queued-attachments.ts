@@ -10,7 +10,8 @@ const isImage = ({ mime_type, filename }: AttachmentRecord) =>
   mime_type.startsWith('image/') || IMAGE_NAME.test(filename);
 
 /**
- * Loads the files of a queued message that is being moved back to the composer. For images, also loads the contents.
+ * When a queued message is moved back to the composer, loads the names and other details of its files. For images, also
+ * loads the contents.
  */
 export async function loadQueuedAttachments(
   conversationId: string,

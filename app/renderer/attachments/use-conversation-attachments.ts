@@ -125,8 +125,8 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
-        // While the prompt with this file is being sent, the list of attachments doesn't contain the file yet. Shows it
-        // as loading.
+        // Shows the file as loading while its prompt is being sent, because the list of attachments doesn't contain the
+        // file during that time.
         isLeaving(reference)
           ? { status: 'loading', displayName: reference }
           : resolveAttachment(listing, reference),

@@ -21,8 +21,8 @@ function subscribeToConnection(listener: () => void): () => void {
 const waits = new Set<number>();
 
 /**
- * Returns how long earlier loading messages had already been shown when this one appeared, so that the total waiting
- * time is known.
+ * Returns how long the user had already been waiting when this loading message appeared, because other loading messages
+ * may have been shown before it.
  */
 function usePreviousWait(): number {
   const [wait] = useState(() => {

@@ -21,7 +21,10 @@ export interface CreditAccess {
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
   unconfirmedIncludedModels: ReadonlySet<string>;
-  /** All models that the user can use, whether through their own providers or paid by the cloud service. */
+  /**
+   * All models that are available to the user: those of the user's own AI providers, and those that the cloud service
+   * pays for.
+   */
   providers: ProviderAvailability;
 }
 
@@ -92,7 +95,10 @@ export function getCreditAccess(
 }
 
 export interface ModelAccess {
-  /** Whether neither the user's providers nor their credits can pay for the selected model. */
+  /**
+   * Whether the selected model can't be used, because the user hasn't connected its provider and the cloud service
+   * doesn't pay for it.
+   */
   isModelUnavailable: boolean;
   /** Whether the model requires credits, but the balance is unknown. */
   isBalanceUnconfirmed: boolean;

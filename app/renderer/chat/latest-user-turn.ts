@@ -38,10 +38,7 @@ export const createPreparingTurn = (
 const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
   turn.conversationId === conversationId ? turn : { ...turn, conversationId };
 
-/**
- * Returns the chat's latest prompt after its rows have changed. The prompt is used for the chat's title and for the
- * texts of pull requests.
- */
+/** Returns the chat's latest prompt, which is used for the chat's title and for the texts of pull requests. */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,
@@ -50,7 +47,7 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
-    // While this chat has no prompt yet, keep showing the previous chat's.
+    // While this chat has no prompt yet, keep showing the prompt of the previous chat.
     if (!previousOfChat) return previous;
     // A prompt that is still being sent may have no row yet. Until it has one, return the chat's previous prompt.
     return isPreparing ? withConversation(previousOfChat, chat) : null;

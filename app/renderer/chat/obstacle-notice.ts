@@ -73,8 +73,8 @@ const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null
 };
 
 /**
- * Creates the notice above the composer for the most important obstacle. The notice can have a button that removes the
- * obstacle.
+ * Creates the notice above the composer about the most important problem with sending prompts. The notice can have a
+ * button that solves the problem.
  */
 export function createSendObstacleNotice(
   obstacles: readonly Obstacle[],

@@ -51,7 +51,7 @@ export function stopProgress(
   };
 }
 
-/** Returns whether a turn is being stopped, with a notice for the user if that takes long. */
+/** Returns whether a turn is being stopped. If stopping takes long, also returns a notice for the user. */
 export function useStopProgressNotice(
   state: ConversationActorState,
   isActorStopping: boolean,

@@ -57,7 +57,10 @@ interface ChatInputDependencies
   >;
 }
 
-/** Shown in place of the model if the chat uses the AI of the host. */
+/**
+ * Shown instead of the selected model if the chat uses the AI account of another person, who shares the project with
+ * the user.
+ */
 const HOSTS_AI: AutoRouteOption = {
   active: true,
   label: 'Host’s AI',

@@ -37,8 +37,8 @@ const listAttachmentIds = ({ messages, queuedMessages }: ChatThread): string =>
     .join('\n');
 
 /**
- * Returns the user's credits. The preferences say whether to pay with credits, so they are reloaded if the user has
- * changed this on another device.
+ * Returns the user's credits. The cloud service sends them together with the user's choice whether to pay with credits.
+ * If the loaded preferences contain another choice, they are outdated and are loaded again.
  */
 function useCredits() {
   const credits = useManagedCredits();

@@ -10,8 +10,8 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * Returns the last turn's calls of tools that change deployments. Includes failed calls with a summary, because they
- * may have changed the deployment, too.
+ * Returns the last turn's calls of tools that change deployments. Failed calls are included if they have a summary,
+ * because they may have changed the deployment, too.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const lastAnswer = rows.findLast(({ type }) => type === 'ai');

@@ -15,7 +15,10 @@ function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): Git
   return seen.isBarNewer ? (barNotice ?? ofControl) : (ofControl ?? barNotice);
 }
 
-/** Returns the bar that shows where the chat works, and notices about the chat's checkout. */
+/**
+ * Returns the bar below the composer, which shows whether the chat works on this computer or in the cloud. Also returns
+ * the latest message about the chat's checkout, for example after a sync with GitHub.
+ */
 export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSession) {
   const { projectSurface: surface, conversationId, activeProject } = page;
   const conversation = thread.conversation?.id === conversationId ? thread.conversation : null;

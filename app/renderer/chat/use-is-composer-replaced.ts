@@ -8,8 +8,8 @@ const hasText = (field: Element): boolean =>
   (field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')).trim() !== '';
 
 /**
- * Returns whether the user is writing a prompt. The composer must contain text and have the focus. Text is enough if
- * the composer stayed visible during a permission request immediately before this one.
+ * Returns whether the user is writing a prompt: the composer must contain text and have the focus. If the composer
+ * stayed visible during the previous permission request, it doesn't need the focus.
  */
 const isWriting = (wasComposerKept: boolean): boolean =>
   [...document.querySelectorAll(FIELDS)].some(
@@ -17,8 +17,8 @@ const isWriting = (wasComposerKept: boolean): boolean =>
   );
 
 /**
- * Returns whether a permission request replaces the composer. It doesn't if the user was writing when the request
- * appeared. The composer then also stays visible for requests that follow immediately.
+ * Returns whether a permission request replaces the composer. If the user was writing when a request appeared, the
+ * composer stays visible for this request and for those that follow immediately.
  */
 export function useIsComposerReplacedByPermissionRequest(
   permissionRequest: PermissionPrompt | null,

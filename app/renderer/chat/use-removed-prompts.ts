@@ -45,7 +45,8 @@ export function useRemovedPromptsAlert(
     for (const { command } of removed) {
       const { conversation_id, author_id, command_id } = command;
       queuedPrompts.delete(command_id);
-      // The prompt is already canceled. This request only hides the notice on the user's other devices.
+      // The prompt is already canceled. Canceling it again hides the notice about its removal on the user's other
+      // devices.
       cloudApi.cancelConversationActor(conversation_id, author_id, command_id).catch(() => {});
     }
     setAnswers((count) => count + 1);

@@ -103,7 +103,8 @@ export function useTranscriptRowActions(
       onOpenSettings: onNavigateToSettings,
       async onRetryMessage(turnId) {
         await handleRetryMessage(turnId);
-        // Focuses the composer if the focus was lost because the clicked button was removed with the failed answer.
+        // The clicked button was removed together with the failed answer. If the button had the focus, moves the focus
+        // to the composer.
         if (document.activeElement === document.body) focusComposer();
       },
       onDismissPrompt: dismissPrompt,

@@ -17,8 +17,8 @@ interface SeparateDrafts {
 }
 
 /**
- * While the first prompt of a new chat is creating its conversation, stores what the user types next in temporary
- * drafts. Then moves them to the new conversation, even if another chat is open.
+ * While the conversation of a new chat is being created, stores the user's next draft separately. Then moves this draft
+ * to the new conversation, even if the user has opened another chat.
  */
 export function useDraftsDuringChatCreation(
   activeConversationIdRef: RefObject<string | null>,
@@ -48,8 +48,8 @@ export function useDraftsDuringChatCreation(
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);
-        // If no conversation was created, the new chat's composer may still contain the failed prompt. Adds the text to
-        // that prompt instead of replacing it.
+        // If no conversation was created, moves the text back to the project's draft for new chats. Keeps any text that
+        // this draft already contains.
         if (createdConversationId)
           texts.move(separateKey, composerDraftScopeKey(null, createdConversationId));
         else texts.moveBack(separateKey, sharedKey);

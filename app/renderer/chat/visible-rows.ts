@@ -30,7 +30,7 @@ export function getVisibleRows({
   previewConversationId,
 }: RowSources): TranscriptRow[] {
   const messageRowIds = new Set(messages.map(({ rowId }) => rowId));
-  // Leaves out prompts that the conversation already contains. For a moment, a prompt can be in both lists.
+  // A prompt can briefly be in both `messages` and `preparingMessages`. Shows it only once.
   const preparing = preparingMessages.filter(({ rowId }) => !messageRowIds.has(rowId));
   return applyAnswerPreview(
     [...messages, ...preparing],

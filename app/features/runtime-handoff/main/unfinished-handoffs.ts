@@ -56,8 +56,8 @@ export async function cancelHandoff(
 }
 
 /**
- * The handoffs to the cloud whose end hasn't been reported to the cloud service yet. Until then, their chats can't work
- * anywhere. A handoff that is interrupted by the end of the application is canceled after the next start.
+ * Stores which chats are being moved to the cloud. A chat can't work anywhere during its move. If the application exits
+ * during the move, the move is canceled after the application's next start.
  */
 export class UnfinishedHandoffs {
   private readonly underWay = new Set<string>();

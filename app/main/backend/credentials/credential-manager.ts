@@ -152,7 +152,7 @@ export function buildReadiness(
   };
 }
 
-/** Decides which of the user's credentials coding agents use. */
+/** Determines which of the user's API keys and sign-ins are used by coding agents. */
 export class CredentialManager {
   constructor(private readonly options: CredentialManagerOptions) {}
 

@@ -26,7 +26,8 @@ export async function connectHostActionNats(
         ...options,
         ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // Turns off the client's own host-name lookup, because its timeout doesn't cover that lookup.
+        // Turns off the host-name lookup of the NATS client, because the `timeout` option doesn't limit the duration of
+        // this lookup.
         resolve: false,
         timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });

@@ -36,9 +36,9 @@ const createDeadlineError = (request: HostActionRequest) =>
   );
 
 /**
- * Runs the host actions of each conversation one after another, and those of different conversations in parallel. An
- * operation that exceeds its deadline gets an error response. The next one then waits a little longer for it to end,
- * and starts in any case.
+ * Runs the host actions of each conversation one after another, and those of different conversations in parallel. If an
+ * action exceeds its deadline, returns an error response. The conversation's next action then waits until the late
+ * action has ended, but only for a limited time.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

@@ -22,8 +22,9 @@ function getCodexReuseMs(status: string, failures: number): number {
 }
 
 /**
- * Returns whether an earlier detection is recent enough to reuse. `failures` counts consecutive failed requests for the
- * Codex models; each failure delays the next request.
+ * Returns whether the last check for sign-ins to Claude Code and Codex is recent enough to reuse its result. `failures`
+ * is the number of consecutive failed requests for the Codex models. The more requests have failed, the longer the
+ * result is reused.
  */
 export function canReuseMachineDetection(
   { claude, codex, checked_at }: MachineCredentialDetection,

@@ -36,8 +36,8 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  // Throws an error if the account has projects or chats, so that `Promise.all` ends without waiting for the other
-  // request.
+  // Throws an error if the account has projects or chats. This isn't a failure: it only makes `Promise.all` end without
+  // waiting for the other request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats.');
@@ -67,8 +67,8 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  // Until this computer is ready for agents, only users who already have projects or chats may enter the application,
-  // so check whether there are any.
+  // Whether to check if the user has projects or chats. Users with projects or chats may enter the application even
+  // before this computer is ready for agents.
   const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!mustCheckContent) return;

@@ -18,8 +18,8 @@ const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
 /**
- * Returns the mark that hides the suggestion until the application restarts, or null if no mark is needed. The mark is
- * kept in `sessionStorage`, which a restart clears.
+ * Returns the `sessionStorage` value that hides the suggestion until the application restarts, or null if no value is
+ * needed. A restart clears `sessionStorage`.
  */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';

@@ -16,7 +16,7 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 
 const hidingChatCount = createSnapshotStore(0);
 
-/** Hides the suggestion to connect an AI provider in the sidebar while `isSuppressed` is true. */
+/** While `isSuppressed` is true, hides the sidebar's suggestion to connect an AI provider. */
 export function useProviderNudgeSuppression(isSuppressed: boolean): void {
   useLayoutEffect(() => {
     if (!isSuppressed) return;

@@ -38,7 +38,7 @@ export interface ApiKeysState {
 }
 
 export interface ApiKeyRowView {
-  /** The result of checking the saved key, or null if there is none. */
+  /** The result of checking the saved key, or null if no key is saved. */
   saved: ValidationStatus | null;
   placeholder: string;
   error: string | null;

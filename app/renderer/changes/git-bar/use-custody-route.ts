@@ -82,8 +82,8 @@ export function useCodeStorageLocation(project: BackedUpProject) {
   const { needsGitHub } = routeResult;
   useEffect(() => {
     if (!needsGitHub) return;
-    // Requests the storage location again when the user returns to the window, because they may have signed in to
-    // GitHub elsewhere.
+    // The project will be stored on GitHub once the user has signed in there. When the user returns to the window,
+    // checks again whether they have signed in.
     const checkAfterReturn = ({ relatedTarget }: FocusEvent) => {
       if (!relatedTarget) startTransition(() => setChecks((count) => count + 1));
     };

@@ -73,7 +73,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
-    // Hides the time of the last successful sync, because the user could take it for the result of this one.
+    // Hides the time of the last successful sync, because the user could think that it is the result of the current
+    // sync.
     setSyncedAt(null);
     try {
       const place = { projectId: project.id, projectPath };

@@ -16,7 +16,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const retryDelay = (attempts: number) =>
   Math.min(FIRST_RETRY_MS * 2 ** Math.min(attempts, DOUBLINGS), LONGEST_RETRY_MS);
 
-/** Requests a backup. Only logs errors, because the backup's state reports them too. */
+/** Requests a backup. Logs errors instead of throwing them, because the backup's state reports them too. */
 export async function requestBackup(
   request: BackupRequest,
   nameInLog = 'requestBackup',

@@ -39,7 +39,8 @@ export function useAskToCommitUserChanges(): {
   const [question, setQuestion] = useState<Question | null>(null);
   const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
-  // Closes an open question when the component is removed, so that its promise resolves to null.
+  // When the component is unmounted, closes the question that the user hasn't answered yet, so that the question's
+  // promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
   const ask = (files: UserChangesToCommit): Promise<UserFilesDecision | null> =>

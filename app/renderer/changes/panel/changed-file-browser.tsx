@@ -47,8 +47,7 @@ export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
   const shownKey = selected ? fileSelectionKey(selected) : null;
-  // Stores the file that is shown by default as the user's selection, so that it stays selected when another file is
-  // added before it.
+  // Selects the file that is shown by default, so that it stays selected when another file is added before it.
   if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);
   if (!selected) return <p className="changes__note">No file changes.</p>;

@@ -162,7 +162,6 @@ const belongsToCheckout = (
   { worktreeId, isOwn }: LinkedPullRequest,
 ): boolean => (worktreeId === null ? isOwn && isActive : id === `worktree:${worktreeId}`);
 
-/** Returns the pull requests that are listed with the checkout. */
 export const getPullRequestsOfCheckout = (
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],

@@ -30,7 +30,10 @@ interface CommitFormProps {
   commit: CommitControl;
 }
 
-/** Shows the field for the commit message, and a button for each possible commit. */
+/**
+ * Shows the field for the commit message, and a button that commits all changes. If only some changes are staged, a
+ * second button commits only the staged changes.
+ */
 export function CommitForm({ changes, commit }: CommitFormProps) {
   const { disabled, disabledReason, message, running, run, setMessage } = commit;
   const hasConflicts = changes.conflicted.length > 0;

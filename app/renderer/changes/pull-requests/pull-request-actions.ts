@@ -29,8 +29,8 @@ export function findChangesMissingFromPullRequest(
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };
-  // Without an upstream branch, git can't count unpushed commits. If the pull request's head is known, it differs from
-  // the local commit here, so there must be some.
+  // Without an upstream branch, git can't count unpushed commits. If `headSha` is known, there must be unpushed
+  // commits, because at this point it always differs from `localHeadSha`.
   const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
   return { belongsToCheckout, missing: isAhead ? 'commits' : null };
 }

@@ -32,7 +32,9 @@ const SYNC_PROMPT =
 /** Commits, and then pushes. If the branch already has a pull request, `create-pr` only pushes to it. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
-/** Says that the pull request has conflicts with its base branch, which the agent can resolve. */
+/**
+ * Tells the user that the pull request conflicts with its base branch, and that the agent can resolve these conflicts.
+ */
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
   return (
     <ErrorBanner

@@ -32,8 +32,8 @@ export interface ChangeList extends CommittedDiffFacts {
 }
 
 /**
- * An update of the git actions that are possible in a checkout. If the chat has also changed, the update contains the
- * new chat.
+ * An update of the git actions that are possible in a checkout. If the data of the chat has also changed,
+ * `conversation` contains the current data.
  */
 export interface ActionViewUpdate {
   snapshot?: Partial<GitActionView> | null;
@@ -67,7 +67,10 @@ type Unsubscribe = () => void;
 /** Where the files of a checkout are: in a folder on this computer, or on another computer. */
 export interface CheckoutLocation {
   projectPath: string | null;
-  /** The ID of the chat if it works on another computer, and null otherwise. If it is set, `projectPath` is ignored. */
+  /**
+   * The chat's ID if the chat works on another computer, and null otherwise. If the ID is set, `projectPath` is
+   * ignored.
+   */
   remoteConversationId: string | null;
   /** The path of a worktree on the remote computer. By default, the worktree in which the chat works. */
   workspacePath?: string | null;

@@ -140,7 +140,7 @@ export function findRowIndexInUpdatedDiff(
     equalAtEnd++;
   }
   if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
-  // The row is in the part of the list that has changed, so it keeps its index. If that part is too short for this
-  // index now, returns the index after its last row.
+  // The row has changed, so the new list has no exact match for it. Returns its old index, or the index after the
+  // changed rows if they now end earlier.
   return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

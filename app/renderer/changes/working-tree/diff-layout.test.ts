@@ -44,7 +44,7 @@ it.each([
   expect(countPatchLineNumberDigits(['@@ -1 +1 @@\n-a\n+b', patch, undefined])).toBe(digits);
 });
 
-/** Creates a file in which all lines are new. */
+/** Creates the diff of a file in which all lines are new. */
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
   const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;

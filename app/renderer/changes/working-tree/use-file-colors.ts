@@ -27,8 +27,8 @@ interface FileTexts extends Record<Side, string> {
 /** The number of lines that are read before each pause, so that a long file doesn't block the page. */
 const PIECE_LINES = 2000;
 /**
- * The length of the longest diff that gets syntax colors, in characters. Coloring a longer one would delay the colors
- * of other files.
+ * The maximum length of a diff that gets syntax highlighting, in characters. Highlighting a longer diff would delay the
+ * highlighting of other files.
  */
 const MAX_COLORED_LENGTH = 2_000_000;
 

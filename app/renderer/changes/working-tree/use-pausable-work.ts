@@ -28,7 +28,7 @@ export function useNonBlockingComputation<Result>(
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    // Restart the computation from the beginning, because React may run this effect more than once.
+    // Starts a new computation each time, because React may run this effect more than once.
     runWithoutBlockingEventLoop(startComputation(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ startComputation, result });

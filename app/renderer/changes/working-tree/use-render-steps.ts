@@ -13,7 +13,9 @@ export interface RowRenderingProgress {
 const isNear = (a: RowRenderingProgress, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
-/** Renders rows in several steps after a jump to another position, so that the visible lines appear at once. */
+/**
+ * After a jump to another position, renders the rows in several steps, so that the visible lines appear without delay.
+ */
 export function useProgressiveRowRendering(
   firstVisibleRow: number,
   endOfVisibleRows: number,
@@ -26,7 +28,8 @@ export function useProgressiveRowRendering(
   });
   let rows = lastRows;
   if (lastRows.first !== firstVisibleRow || lastRows.end !== endOfVisibleRows) {
-    // After a short scroll, continue rendering rows in steps where we left off. After a jump, start over.
+    // After a short scroll, stays at the current step. After a jump to another position, starts again at the first
+    // step.
     const step = isNear(lastRows, firstVisibleRow, endOfVisibleRows) ? lastRows.step : 0;
     rows = { first: firstVisibleRow, end: endOfVisibleRows, step };
     setLastRows(rows);

@@ -15,8 +15,8 @@ interface PermissionOverlayProps {
 const ROOM_PROPERTY = '--question-room';
 
 /**
- * Adds space below the page behind the permission request, so that the user can scroll to the end of the page. Keeps
- * the space after the answer, so that the page doesn't jump.
+ * While a permission request covers part of the page, adds space below the page, so that the user can scroll to the
+ * page's end. Keeps the space after the user has answered the request, so that the page doesn't jump.
  */
 function useRoomBelow(overlay: Element | null): void {
   useEffect(() => {

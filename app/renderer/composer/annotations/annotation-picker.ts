@@ -116,8 +116,8 @@ export class AnnotationPicker {
   }
 
   /**
-   * Starts to track the screenshots of annotations that were already in the draft, or that came back with a queued
-   * message.
+   * Also tracks the screenshots of older annotations. These were restored with a saved draft, or with a queued message
+   * that the user has moved back to the composer.
    */
   private trackExistingScreenshots(): void {
     for (const pill of this.inputs.pills().filter(isAnnotation)) {

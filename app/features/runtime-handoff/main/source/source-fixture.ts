@@ -80,8 +80,8 @@ export async function write(folder: string, files: Record<string, string>): Prom
 }
 
 /**
- * Returns a function that creates checkouts with the host as their origin. Each is on a new branch after the first
- * commit.
+ * Returns a function that creates a git checkout with one commit. The checkout's remote `origin` is the given host, and
+ * the current branch is `feature`.
  */
 export const createGitCheckoutFactory = (originHost: SourceHost) =>
   createRepositoryCopier(async (folder) => {

@@ -14,7 +14,10 @@ import { validateTree } from './managed-tree';
 import type { SourceHost } from './source-host';
 import type { HandoffWorkspace } from './workspace';
 
-/** Lists the files that differ from a commit, without secrets, because those never leave this computer. */
+/**
+ * Lists the files that differ from a commit. Leaves out files that may contain secrets, because these never leave this
+ * computer.
+ */
 export async function changedFrom({ list }: HandoffWorkspace, commit: string): Promise<string[]> {
   const known = await list('diff', '--name-only', '-z', commit, '--');
   const fresh = await list('ls-files', '--others', '--exclude-standard', '-z');

@@ -90,7 +90,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // GitHub may block the merge even if `merge.available` is true.
+  // Also checks `tone`, because GitHub may block the merge even if `merge.available` is true.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">
