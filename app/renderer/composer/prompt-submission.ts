@@ -107,8 +107,8 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.getStatus(text);
-      // Waits for the previous prompt, because its attachments return to the composer if it is refused. They must not
-      // be mixed with the new ones.
+      // Waits until the previous prompt has been accepted or refused. If it is refused, its attachments return to the
+      // composer, where they must not be mixed with the new attachments.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

@@ -18,7 +18,7 @@ export interface DraftText {
   onBlankChange(isBlank: boolean): void;
 }
 
-/** Tracks the text in the editor, and reports changes to the page. */
+/** Tracks the text in the editor, and informs the page when the text changes. */
 export function useDraftText(
   initialDraft: string,
   onDraftChange: ((text: string) => void) | undefined,

@@ -22,8 +22,8 @@ export interface DraftStorageKey {
 }
 
 /**
- * Returns the key under which a chat stores its draft, files and context items. Calls `moveDraftToConversation` when a
- * new chat gets its conversation.
+ * Returns the key under which a chat stores its draft, files and context items. The key of a new chat changes when the
+ * service has created a conversation for it. `moveDraftToConversation` is then called with the old and the new key.
  */
 export function useDraftStorageKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,

@@ -12,7 +12,10 @@ interface ChatConnectionInputs
   thread: ChatThread;
 }
 
-/** Connects a chat page to its conversation, and passes the events of the conversation to the page's thread. */
+/**
+ * Connects a chat page to its conversation. When the conversation changes, for example because new answer text arrives,
+ * updates the state that the page shows (`thread`).
+ */
 export const useChatConnection = ({
   conversationId,
   chatSessionKey,

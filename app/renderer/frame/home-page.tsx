@@ -18,7 +18,7 @@ import { ChatPageTransition } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;
-  /** Null until the user's projects are loaded, because the page needs the project for new chats. */
+  /** Null until the user's projects are loaded, because the page needs to know in which project to create new chats. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;

@@ -7,7 +7,7 @@ import type { RuntimeHandoffView } from './runtime-handoff-view';
 
 export interface PreviewState {
   cloudUrl: string | null;
-  /** The address of the preview inside the cloud sandbox. */
+  /** The URL at which the preview can be reached from within the cloud sandbox, such as `http://localhost:3000`. */
   expectedUrl: string | null;
   cloudError: string | null;
   localUrl: string | null;
@@ -27,7 +27,10 @@ export interface HandoffState {
   record: RuntimeHandoffStatus | null;
   /** Whether to show that the computer on which the chat runs is still being determined. */
   isLocating: boolean;
-  /** The direction in which this window is moving the chat. Null if it isn't moving the chat. */
+  /**
+   * Whether this window is moving the chat to the cloud ("start") or back to this computer ("return"). Null if it isn't
+   * moving the chat.
+   */
   action: 'start' | 'return' | null;
   failure: string | null;
   isWaking: boolean;

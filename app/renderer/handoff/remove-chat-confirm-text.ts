@@ -33,8 +33,8 @@ interface UnmergedWork {
 }
 
 /**
- * Returns the unmerged work in a chat's worktree, or null if there is none. Must be called with a conversation that was
- * just loaded, because an older one may lack the worktree.
+ * Returns the unmerged work in a chat's worktree, or null if there is none. Must be called with a conversation object
+ * that was just loaded, because an object that was loaded earlier may lack the worktree.
  */
 async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWork | null> {
   const { git, pull_request: pullRequest } = (conversation.metadata ?? {}) as NonNullable<

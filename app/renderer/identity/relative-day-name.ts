@@ -1,6 +1,6 @@
 /**
- * Returns the name of the day if it is today or yesterday, and null otherwise. Compares dates, because a day doesn't
- * always have 24 hours.
+ * Returns "Today" or "Yesterday" if the time is on one of these days, and null otherwise. Compares dates, because a day
+ * doesn't always have 24 hours.
  */
 export function getRelativeDayName(time: number, now: number): 'Today' | 'Yesterday' | null {
   const day = new Date(time).toDateString();

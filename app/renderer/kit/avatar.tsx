@@ -17,7 +17,7 @@ export function Avatar({ className, size = 'default', ...props }: AvatarProps) {
   );
 }
 
-/** The image of an avatar. The fallback is shown until it has loaded, or if that fails. */
+/** The image of an avatar. The fallback is shown while the image is loading, and if it can't be loaded. */
 export function AvatarImage({ className, ...props }: ComponentProps<typeof Primitive.Image>) {
   return (
     <Primitive.Image

@@ -36,7 +36,8 @@ export function Dialog({
   useEffect(() => {
     setDrawn(isOpen);
     if (!isOpen || isDrawn) return;
-    // Render the dialog synchronously on a key press, so that it receives the key.
+    // If the user presses a key before the dialog is rendered, render it synchronously, so that the dialog receives
+    // this key press.
     const renderNow = () => flushSync(() => setDrawn(true));
     window.addEventListener('keydown', renderNow, true);
     return () => window.removeEventListener('keydown', renderNow, true);

@@ -2,7 +2,7 @@ import { createContext } from 'react';
 
 /** Text that the user typed while a page was still loading, for the page's main text field. */
 export interface TypeAheadText {
-  /** The prompts that the user submitted with Enter, in this order. */
+  /** The prompts that the user submitted with Enter, in the order in which they were submitted. */
   submittedPrompts: string[];
   /** The text that the user hasn't submitted with Enter yet. */
   unsubmittedText: string;

@@ -20,7 +20,7 @@ function getPositionIn(menu: HTMLElement, row: HTMLElement) {
   return { left, top, width: row.offsetWidth, height: row.offsetHeight };
 }
 
-/** A list in which a single highlight moves to the row with the pointer or the keyboard focus. */
+/** A list with a single highlight, which moves to the row that is under the pointer or has the keyboard focus. */
 export function GlideMenu({
   rowSelector,
   highlightClassName = 'u-glide-menu__highlight',

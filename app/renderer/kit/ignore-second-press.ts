@@ -10,8 +10,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * After a click or key press on `pressedElement`, keeps the second half of a double click, or a held key, from pressing
- * another button that has just appeared in its place.
+ * After a click or key press on `pressedElement`, another button may appear in its place. Prevents the second click of
+ * a double click, or a key that is still held, from pressing this other button.
  */
 export function restrictDoublePressToElement(
   pressedElement: Element,

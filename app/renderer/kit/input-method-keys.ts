@@ -5,8 +5,8 @@ export const isComposingText = (press: KeyboardEvent): boolean =>
   press.isComposing || press.keyCode === 229;
 
 /**
- * Returns whether the key may be a shortcut of the browser. The page has to receive such keys, because it disables some
- * of these shortcuts.
+ * Returns whether the key may be a shortcut of the browser. The page has to receive such keys, so that the page can
+ * disable some of these shortcuts.
  */
 const isBrowserShortcut = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   /^F\d/.test(key) || (key !== 'Enter' && (ctrlKey || metaKey || altKey));

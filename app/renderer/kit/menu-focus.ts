@@ -9,7 +9,7 @@ const stops = [
 
 export const textField = 'input:is([type="text"], [type="search"], :not([type]))';
 
-/** Matches text fields with one or more lines, and editors. */
+/** Matches single-line text fields, multi-line text fields, and editable elements. */
 export const anyTextField = `textarea, [contenteditable="true"], ${textField}`;
 
 /** Matches controls in which the arrow keys already have a meaning, such as sliders. */

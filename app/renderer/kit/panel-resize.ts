@@ -16,7 +16,10 @@ export type PanelResize = {
   onResizePreview?: (width: number) => void;
 };
 
-/** Resizes the panel until the pointer is released, at most once per frame. Returns a function that ends it early. */
+/**
+ * Resizes the panel, at most once per frame, until the pointer is released. Returns a function that ends the resizing
+ * early.
+ */
 function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () => void) {
   const { side = 'right', measureStartWidth, width } = inputs();
   const startWidth = measureStartWidth?.() ?? width;

@@ -26,7 +26,8 @@ export function RenameField({
   /** Removing the focused field causes a blur event, which must not end the editing a second time. */
   const hasEnded = useRef(false);
   useEffect(() => {
-    // Waits a frame, because the menu in which the user chose to rename returns the focus when it closes.
+    // Waits for one frame, because the menu in which the user chose "Rename" moves the focus back to the previously
+    // focused element when it closes.
     const frame = requestAnimationFrame(() => {
       input.current?.focus();
       input.current?.select();

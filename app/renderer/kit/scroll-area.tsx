@@ -2,7 +2,7 @@ import { ScrollArea as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { classNames } from './class-names';
 
-/** A scrollable area whose scroll bars appear above the content while the pointer is in it. */
+/** A scrollable area whose scroll bars are drawn over the content, and only while the pointer is in the area. */
 export function ScrollArea({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
   return (
     <Primitive.Root

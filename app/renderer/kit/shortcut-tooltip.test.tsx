@@ -24,7 +24,7 @@ it('a tooltip appears after a delay for the pointer and at once for the keyboard
   const [archive, rename] = screen.getAllByRole('button') as [HTMLElement, HTMLElement];
   const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
-  // Moves the pointer away before the tooltip's delay is over, so that the tooltip must not appear.
+  // The pointer leaves the button before the tooltip's delay is over, so no tooltip should appear.
   fireEvent.pointerMove(archive);
   rest(50);
   fireEvent.pointerLeave(archive);

@@ -7,7 +7,7 @@ const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'cl
 
 /**
  * Closes a menu or dialog when the user clicks outside it. The click has no other effect, unless it is in a text field.
- * Ignores clicks on `anchor`, the button that opens and closes the menu itself.
+ * Ignores clicks on the button `anchor`, because this button already opens and closes the menu.
  */
 export function useCloseOnOutsideClick(
   surface: HTMLElement | null,

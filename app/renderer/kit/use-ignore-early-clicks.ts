@@ -51,8 +51,8 @@ export function useIgnoreEarlyClicksOnQuestion(
   return {
     isUnread,
     /**
-     * Event handlers for the card that contains the question. They ignore clicks and keys that began before the user
-     * could have read it.
+     * Event handlers for the card that contains the question. They ignore clicks and key presses that began before the
+     * user could have read the question.
      */
     guard: {
       onPointerDownCapture() {

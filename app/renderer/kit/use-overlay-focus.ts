@@ -16,7 +16,7 @@ export const isTopmostOverlay = (surface: Element) => openSurfaces.at(-1) === su
 
 /**
  * Returns whether no element has the focus, such as after a click on plain text. Returns false while text is selected,
- * because the user has then moved away from the focused element on purpose.
+ * because the user then removed the focus on purpose by selecting the text.
  */
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
@@ -84,7 +84,8 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       runOnceWindowHasFocus(returnFocus);
-      // Returns the focus a second time, after the click that closed the menu, because that click can move the focus.
+      // Moves the focus back a second time, after the click that closed the menu, because that click can take the focus
+      // away again.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);

@@ -6,8 +6,8 @@ const NOT_CREATED = 'The GitHub repository could not be created.';
 const RETRY = 'To try again, press Sync GitHub in a chat of this project.';
 
 /**
- * Returns the parameters for creating a GitHub repository. Returns null if the folder already has one, or if none can
- * be created.
+ * Returns the parameters for creating a GitHub repository. Returns null if the folder already has a GitHub repository,
+ * or if no repository can be created for it.
  */
 async function findRepositoryRequest(projectPath: string) {
   const probe = await getCodeBackupsApi()?.custodyProbe(projectPath, { sourceProvider: 'github' });

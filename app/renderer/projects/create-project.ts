@@ -57,7 +57,7 @@ export async function createProject(
       ...(canChooseGitHost && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
-    // Asks for permission by default only in projects without chats. A project that already has chats keeps its mode.
+    // The folder may belong to an existing project. If that project already has chats, it keeps its permission mode.
     if (asksFirst && !project.conversation_count)
       storeProjectPermissionMode(project.id, 'ask_first');
     const isStillThere = openProject(project);

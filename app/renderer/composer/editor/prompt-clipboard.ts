@@ -33,8 +33,9 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
   const currentItem = $from.node(-1);
   const currentList = $from.node(-2);
-  // The pasted items can only be added to the current list if the cursor is in the first paragraph of an item, because
-  // they are inserted before or after that item.
+  // Whether the cursor is in the first paragraph of an item, in a list of the same type as the pasted one. In a later
+  // paragraph, the pasted items would not appear at the cursor, because they are inserted before or after the whole
+  // item.
   const isInSameList = currentList?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 

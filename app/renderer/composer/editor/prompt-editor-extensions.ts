@@ -42,7 +42,10 @@ function writeListItem(
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
 }
 
-/** Changes how an extension reads and writes markdown, where prompts differ from the library's defaults. */
+/**
+ * Adapts how an extension reads and writes markdown, because the markdown of prompts differs from the library's
+ * defaults in some details.
+ */
 function withPromptMarkdown(extension: AnyExtension): AnyExtension {
   switch (extension.name) {
     case 'doc':
@@ -71,7 +74,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
     case 'italic':
     case 'strike':
       return extension.extend({
-        // Replaces the library's parser, which would not strike through links.
+        // Replaces the library's parser, which doesn't apply bold, italic or strikethrough formatting to links.
         parseMarkdown({ tokens = [] }: MarkdownToken, { parseInline, applyMark }) {
           const mark = { type: extension.name };
           const marked = parseInline(tokens).map((piece) =>

@@ -96,7 +96,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
   return {
     write,
     /**
-     * Parses markdown. If writing the document again would result in a different text, returns the text as plain lines.
+     * Parses markdown. If converting the parsed document back to markdown would result in a different text, returns the
+     * text as plain lines.
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);

@@ -6,8 +6,8 @@ import { createMarkdownLink, getLinkOrImage, isAutolinkedInMarkdown } from './li
 import { PromptLinkChip } from './prompt-link-chip';
 
 /**
- * Whether the link's markdown stays the same when the editor reads and writes it. It doesn't for
- * `[label](address "title")`, for example, because the editor drops the title.
+ * Whether the link's markdown stays the same when the editor reads and writes it. For example,
+ * `[label](address "title")` changes, because the editor drops the title.
  */
 const isWrittenUnchanged = (raw: string, written: string) =>
   removeAngleBracketsFromLinkTargets(raw) === removeAngleBracketsFromLinkTargets(written);
@@ -33,7 +33,8 @@ const referenceNode = (name: string, marker: string) =>
     parseHTML: () => [{ tag: `span[${marker}]` }],
     renderText: ({ node }) => getLinkOrImage(node).href,
     addKeyboardShortcuts() {
-      // Moves the caret past the link. The library would select it, and the next typed letter would replace it.
+      // Moves the caret past the link. Otherwise, the library would select the link, and the next typed character would
+      // replace it.
       const moveCaretPast = (direction: -1 | 1) => () => {
         const { $from, empty, from } = this.editor.state.selection;
         const next = direction < 0 ? $from.nodeBefore : $from.nodeAfter;

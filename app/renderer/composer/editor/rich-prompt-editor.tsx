@@ -270,8 +270,8 @@ export function RichPromptEditor({
     };
   }, [text]);
 
-  // Destroying the editor renders its whole text again. Removes it from the page first, so that the browser doesn't
-  // recalculate the layout for this.
+  // Removes the editor from the page before it is destroyed. Destroying it renders its whole text again, and the
+  // browser would otherwise recalculate the layout.
   useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
 
   return (

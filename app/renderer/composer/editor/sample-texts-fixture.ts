@@ -3,8 +3,8 @@
 const lines = (...all: string[]) => all.join('\n');
 
 /**
- * Texts that tests can type as well as paste. No line begins with markdown such as "- ", because the editor would
- * format it.
+ * Texts that tests can either type or paste. No line begins with markdown such as "- ", because the editor would format
+ * it.
  */
 export const TYPED_TEXTS = {
   'a Python traceback': lines(

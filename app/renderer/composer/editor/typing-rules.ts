@@ -94,7 +94,7 @@ const withoutRepeatedMarkers =
     });
 
 /**
- * Replaces the typing rules of an extension that formats text, lists, quotations or code. Returns other extensions
+ * Replaces the input rules of an extension that formats text, lists, quotations or code. Returns other extensions
  * unchanged.
  */
 export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {

@@ -13,8 +13,8 @@ export function formatTokenCount(count: number): string {
 }
 
 /**
- * Returns how full the model's context window is, including the draft, with texts for the user. Null while it is
- * unknown.
+ * Returns how full the model's context window is, and texts that describe this to the user. The draft is counted as
+ * well. Returns null while the usage is unknown.
  */
 export function describeContextUsage(usage: ContextUsage | null | undefined, draft: string) {
   const windowSize = usage?.estimate?.context_window_tokens ?? 0;

@@ -48,7 +48,7 @@ interface AutoModelRouting {
   option?: AutoRouteOption;
   /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
-  /** False until it is known whether “Auto” is active. */
+  /** Whether it is known if “Auto” is active. With “Auto”, the service chooses the model for each prompt. */
   settled: boolean;
   selectManual(): void;
 }

@@ -8,7 +8,7 @@ export interface ContextUsage {
     context_window_tokens?: number;
     [field: string]: unknown;
   } | null;
-  /** Whether older messages were just summarized. */
+  /** Whether older messages of the conversation were summarized, according to the latest update. */
   compacted: boolean;
   /** The revision of the last update that was applied. Older updates are ignored. */
   turnRevision: number | null;
@@ -31,8 +31,8 @@ export const UNKNOWN_USAGE: ContextUsage = {
 };
 
 /**
- * Applies an update from a running turn, unless it is older than the current state. If the update contains no estimate,
- * or only reports that messages were summarized, the previous estimate is kept.
+ * Applies an update about context usage from a running turn, unless the update is older than the current state. Keeps
+ * the previous estimate if the update contains none, or if it reports that messages were summarized.
  */
 export function applyContextUsageUpdate(
   currentUsage: ContextUsage,

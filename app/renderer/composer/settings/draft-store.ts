@@ -31,8 +31,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that equals the last one it was given, even if the user has edited it since. Rendering
-    // the edited text first makes the editor accept the new one.
+    // The editor ignores a text that is identical to the last one it was given, even if the user has changed the
+    // editor's content since then. Rendering the user's version first makes the editor accept `text`.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

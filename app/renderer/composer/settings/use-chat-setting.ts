@@ -22,7 +22,7 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
   isSameValue?(a: Value, b: Value): boolean;
   /** Stores the value as the default for new chats. */
   saveAsDefaultForNewChats?(value: Value): void;
-  /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
+  /** Saves the value in the conversation. The loaded conversation is updated before the returned promise resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
   /** Shown to the user if an error has no message of its own. */
   defaultErrorMessage: string;

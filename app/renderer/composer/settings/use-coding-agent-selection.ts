@@ -24,7 +24,7 @@ export function useCodingAgentSelection(
   return {
     codingAgent: value,
     codingAgentError,
-    /** The conversation that the coding agent belongs to; null until it is loaded. */
+    /** The ID of the conversation that the coding agent belongs to, or null until that conversation is loaded. */
     codingAgentConversationId: conversation?.id === conversationId ? conversationId : null,
     handleCodingAgentChange: choose,
   };

@@ -46,7 +46,8 @@ export async function loadFoundationPolicy(projectId: string): Promise<Foundatio
 }
 
 /**
- * Requests whether the user may choose the UI library. They may not if the cloud service doesn't support this choice.
+ * Asks the cloud service whether the user is allowed to choose the UI library. If the service doesn't support this
+ * choice, the user isn't allowed to choose.
  */
 async function readPolicy(projectId: string): Promise<FoundationPolicy> {
   const response = await apiFetch(apiPath`/projects/${projectId}/foundation-policy`);

@@ -46,7 +46,8 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   /** The prompt for which the dialog was opened. The choice is saved for this prompt, even if a newer one arrives. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  // Decided only once, so that the transcript doesn't move while the chat is open.
+  // Whether to reserve space for this control is decided only once, so that the transcript doesn't move while the chat
+  // is open.
   const [reservesSpace] = useState(() => canChooseProjectUiLibrary(projectId, project));
 
   if (!prompt) return null;

@@ -160,8 +160,8 @@ function applyProjection(
 }
 
 /**
- * Replaces the local records of commands with a state requested from the service. An outdated state is ignored, unless
- * it is complete and the local records contradict those of the service (`degraded`).
+ * Replaces the local command records with those that were requested from the service. Ignores outdated records, unless
+ * they resolve a contradiction between the local records and the service (`degraded`).
  */
 function applyCheckpoint(
   state: ConversationActorState,

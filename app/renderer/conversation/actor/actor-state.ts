@@ -8,8 +8,8 @@ import type {
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 
 /**
- * A command's state. "submitting" and "submission_failed" exist only in this window, until the actor acknowledges the
- * command.
+ * A command's state. This window uses "submitting" and "submission_failed" until the service has acknowledged the
+ * command. The service itself doesn't have these two states.
  */
 export type ActorCommandState = ActorCommandRecord['state'] | 'submitting' | 'submission_failed';
 
@@ -42,7 +42,7 @@ export interface ActorCommandEntry {
   turnStartedAt: string | null;
   turnElapsedMs: number | null;
   submissionFailedAt: number | null;
-  /** Numbers the commands in the order in which this window first saw them. */
+  /** The command's position in the order in which this window first saw the commands. */
   localOrdinal: number;
   submissionError: string | null;
   submissionFailure: SubmissionFailure | null;

@@ -53,8 +53,8 @@ export function coalesceProjectionSync(
   const waitingTarget = waitingRequest?.targetRevision ?? null;
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
-  // Keeps the waiting request, because it already reads all necessary commands. Replacing it would create a new ID, and
-  // so a second request.
+  // Keeps the waiting request, because it already reads all necessary commands. A replacement would have a different
+  // ID, and would therefore cause a second request.
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
@@ -91,8 +91,8 @@ export interface FailedSync {
 }
 
 /**
- * Records that a request for the conversation's state has failed. Schedules a new request if a newer revision is wanted
- * by now, or, with `retryUnversioned`, if the failed request didn't name a revision.
+ * Records that a request for the conversation's state has failed. Schedules a new request if a newer revision is needed
+ * by now. With `retryUnversioned`, also schedules one if the failed request didn't name a revision.
  */
 export function failProjectionSync(
   state: ConversationActorState,

@@ -65,7 +65,8 @@ function fitSelectedText(
 }
 
 /**
- * Adds a quoted passage, and shortens it if necessary. Returns null if it was already added, or if there is no space.
+ * Adds a quoted passage to the composer's context items, and shortens the passage if it is too long. Returns null if
+ * the passage was already added, or if the composer can't hold any more context items.
  */
 export function addSelectedText(
   composerPills: ComposerPills,

@@ -8,7 +8,10 @@ import {
 import { frameSelectedTextComment } from './selected-text-comment';
 import { serializeContextPill } from './serialize-context-pill';
 
-/** Returns the size of an annotation, including a screenshot and a warning that may be added later. */
+/**
+ * Returns the number of characters that an annotation takes up in the prompt. Reserves space for a screenshot's ID and
+ * a warning, because both may be added later.
+ */
 const getAnnotationSize = (pill: BrowserAnnotationPill): number =>
   JSON.stringify(
     serializeContextPill({

@@ -7,7 +7,7 @@ const NOTICE_DELAY_MS = 300;
 export type Confirm = (message: string, confirmLabel: string) => Promise<boolean>;
 
 interface ArchiveConsent {
-  /** Whether the user has agreed to stop agents that work in these chats. */
+  /** Whether the user has agreed that archiving the chats stops the agents that are working in them. */
   allowsStoppingAgents: boolean;
 }
 

@@ -77,8 +77,8 @@ export function getConversationTitleRecord(
 }
 
 /**
- * Returns a conversation from the service with its latest known title. The received title is outdated if the title was
- * changed during the request.
+ * Returns the conversation as received from the service, but with its latest known title. The received title is
+ * outdated if the title was changed during the request.
  */
 export function reconcileConversationTitle(
   client: QueryClient,

@@ -56,8 +56,8 @@ const removeId = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((held) => held !== id) : ids;
 
 /**
- * Adds a piece of streamed text to the answer that is shown. If it isn't known yet which prompt the text answers, keeps
- * the text until it is.
+ * Adds a piece of streamed text to the answer that is shown. The text stays hidden until it is known which prompt it
+ * answers.
  */
 function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { conversationId, messageId, content } = answer;
@@ -170,8 +170,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Called when it is known that a newly opened conversation is idle, or is answering a prompt that wasn't sent from this
- * window. Hides the streamed text of that answer, because its beginning may be missing.
+ * Called for a newly opened conversation if the agent isn't answering a prompt that was sent from this page. If the
+ * agent is answering another prompt, hides the streamed text of that answer, because its beginning may be missing.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
@@ -182,8 +182,8 @@ function openWithOtherAnswer(
   const isShown = active !== null && isSame(state.preview, active);
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
-  // The streamed text may belong to the earlier answer or to the prompt that the user has just sent. Waits until this
-  // is known.
+  // The streamed text may be the answer to the previous prompt or to the one that the user has just sent. Waits until
+  // this is known.
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
     return {

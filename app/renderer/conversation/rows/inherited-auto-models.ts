@@ -22,8 +22,8 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
 }
 
 /**
- * Finds queued prompts that reuse the model that Auto (the automatic model selection) chose for the previous turn.
- * Returns these models by command ID.
+ * Returns the models that queued prompts reuse from the previous turn, by command ID. Only includes models that Auto
+ * (the automatic model selection) chose for that turn.
  */
 export function findModelsInheritedFromPreviousTurn(
   orderedCommands: readonly ActorCommandEntry[],

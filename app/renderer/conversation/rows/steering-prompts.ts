@@ -22,8 +22,8 @@ export function findPromptPositionsInAnswer(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // Redacting secrets changes a prompt's text, so it may equal no block's text. In that case, takes a block that
-    // doesn't belong to any other prompt.
+    // Redacting secrets changes a prompt's text, so there may be no block with the same text. In that case, uses a
+    // block that doesn't belong to any other prompt.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !promptsSentDuringTurn.some(({ content }) => content === data?.content),

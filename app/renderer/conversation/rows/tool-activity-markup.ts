@@ -87,8 +87,8 @@ function withoutElements(
  */
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
-  // The start positions of the open tags, by name. The position is null for a tag in the middle of a sentence, which is
-  // plain text.
+  // The start positions of the open tags, by name. A tag in the middle of a sentence is treated as plain text, and its
+  // position is null.
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;
   let followsRecap = true;

@@ -84,7 +84,10 @@ export interface FinalAnswerBlock {
 /** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
 export interface PromptDuringAnswer {
   prompt: UserTranscriptRow;
-  /** Identifies the position of the prompt within the answer. If null, the prompt is shown at the end. */
+  /**
+   * The user sent this prompt while the agent was working, so it is shown within the answer, at the block with this ID.
+   * If the ID is null, the prompt is shown at the end of the answer.
+   */
   blockId: string | null;
 }
 

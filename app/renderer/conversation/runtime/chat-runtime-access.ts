@@ -22,7 +22,10 @@ export interface ChatRuntimeFacts
   turnActive: boolean;
 }
 
-/** The problems that can prevent the chat from showing the progress of its running turn. */
+/**
+ * Whether an unavailable computer or an interrupted connection prevents the chat from showing the progress of its
+ * running turn.
+ */
 export interface ChatRuntimeAccess {
   turnHostUnavailable: boolean;
   turnConnectionInterrupted: boolean;

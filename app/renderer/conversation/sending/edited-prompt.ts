@@ -4,8 +4,8 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /**
- * Removes the context items from a prompt that another user wrote, because they may quote text that this user can't
- * see.
+ * Removes a prompt's context items if another user wrote the prompt. The items may quote text that the current user
+ * can't see.
  */
 export function removeContextUnlessOwnPrompt(
   prompt: ActorCommand,

@@ -70,7 +70,10 @@ export class ConversationOpener {
     return target;
   }
 
-  /** If no AI was available when the chat began, the chat has no model yet. Saves the model of the prompt for it. */
+  /**
+   * Saves the selected model as the chat's model if the chat has none yet. A chat has no model if no AI was available
+   * when the chat was created.
+   */
   private async saveModel({ id, model_selection, access_role }: Conversation): Promise<void> {
     const selection = this.page().inputs.model.lastingSelection();
     if (model_selection || !selection || access_role === 'collaborator') return;

@@ -24,8 +24,9 @@ interface OutgoingRecord {
 
 export interface OutgoingPrompt {
   /**
-   * Assigns the prompt to the conversation that was just created for it. Resolves once this is saved. From then on, a
-   * crash restores the prompt in that conversation, and not in the draft.
+   * Assigns the prompt to the conversation that was just created for it. If the application crashes later, the prompt
+   * is restored in that conversation, and not in the draft for new chats. Resolves once the assignment is saved, or
+   * after `MAX_SAVE_MS`.
    */
   joinChat(conversationId: string): Promise<unknown> | undefined;
   end(): void;
@@ -114,7 +115,7 @@ function restoreQuotes(
 }
 
 /**
- * While a new chat is being created, the user's next draft is stored separately. Moves such drafts back to the
+ * While a new chat is being created, the user's next draft is stored separately. Merges such separate drafts into the
  * project's draft for new chats.
  */
 function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
@@ -136,8 +137,9 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
 }
 
 /**
- * Restores prompts that were not sent because of a crash. They appear as unsent prompts in their conversation. If a
- * prompt has no conversation or has lost its files, its text returns to the draft.
+ * Restores prompts that were not sent because the application crashed. They appear as unsent prompts in their
+ * conversation. If a prompt has no conversation yet, or if its files were not uploaded before the crash, its text
+ * returns to the draft in which it was written.
  */
 export function recoverOutgoingPrompts(accountId: string): void {
   const storedTexts = getUnsentTexts(accountId);

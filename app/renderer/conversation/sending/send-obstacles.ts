@@ -39,8 +39,8 @@ export type ObstacleAction =
 
 export interface Obstacle {
   /**
-   * The action that the problem prevents. "leaving" means that the user can submit prompts, but they aren't sent until
-   * the problem is solved.
+   * The action that the problem prevents. "leaving" means that the user can submit prompts, but the application doesn't
+   * send them until the problem is solved.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;

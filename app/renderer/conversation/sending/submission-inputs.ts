@@ -67,7 +67,7 @@ export interface SubmissionInputs {
     /** Uploads the files that have not been uploaded yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    /** Puts the files of a prompt that wasn't sent back into the composer. */
+    /** Returns the files of a prompt to the composer if the prompt wasn't sent. */
     rollBack(attachments: PromptAttachment[]): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
@@ -97,7 +97,7 @@ export interface SubmissionInputs {
     keepApart?(commandId: string): void;
     rejoin?(): void;
   };
-  /** Puts a prompt that was already sent back into the composer, with its files and context items. */
+  /** Returns a canceled prompt to the composer, with its files and context items. */
   putBack?(command: ActorCommand): void;
   checkout?: {
     bindingId: string | null;

@@ -41,10 +41,7 @@ export type PromptSubmissionOperations = Pick<
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /**
-   * The prompt that the user submitted after this one. Resolves once that prompt was sent or put back into the
-   * composer.
-   */
+  /** Resolves once the prompt that the user submitted after this one was sent or put back into the composer. */
   next?: Promise<void>;
 }
 

@@ -30,8 +30,8 @@ export interface ConversationThreadStore {
   subscribe(listener: () => void): () => void;
   localCommandSubmitted(command: ActorCommand): void;
   /**
-   * Shows a stored prompt again that the service hasn't confirmed yet. Puts it where it was in the transcript, if that
-   * is known.
+   * Restores a stored prompt that the service hasn't confirmed yet. Shows the prompt at its former position in the
+   * transcript, if that position is known.
    */
   restorePendingCommand(command: ActorCommand, transcriptAnchorSequence?: number): void;
   submissionFailed(
@@ -99,7 +99,7 @@ export interface AnswerText {
   content: string;
 }
 
-/** Stores the state and the pending prompts of conversations, whether they are open or not. */
+/** Caches the state and the pending prompts of conversations, including those that aren't open. */
 export interface ConversationBootstrapCache {
   get(conversationId: string | null): ConversationBootstrap | null;
   preload(conversationId: string, options?: PreloadOptions): Promise<ConversationBootstrap>;

@@ -39,7 +39,8 @@ export function invalidateConversationBootstrap(
 ): void {
   if (!conversationId) return;
   const queryKey = getConversationBootstrapQueryKey(conversationId);
-  // Returns early, because this runs very often while an answer grows, and `invalidateQueries` is slow.
+  // Returns early if the query is already invalidated or doesn't exist, because this runs very often while an answer
+  // grows, and `invalidateQueries` is slow.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }

@@ -23,8 +23,9 @@ const isAnswerText = (event: ConversationEvents['answerDelta'][0]): event is Ans
   typeof event.messageId === 'string' && typeof event.content === 'string';
 
 /**
- * Calls the page's handlers for the events of a conversation, until the returned function is called. Events of the same
- * frame are handled together. Calls `getHandlers` for each event, because the handlers change with each rendering.
+ * Calls the page's handlers for the events of a conversation, until the returned function is called. Events that arrive
+ * during the same animation frame are handled together. Calls `getHandlers` for each event, because the handlers change
+ * with each rendering.
  */
 export function subscribeToConversationEvents(
   transport: ConversationRealtimeTransport,

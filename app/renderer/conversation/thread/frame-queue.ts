@@ -3,7 +3,10 @@
  * would slow down the page.
  */
 const MIN_INTERVAL_MS = 50;
-/** The longest time to wait for a frame. A hidden page renders no frames, so its queue runs after this time. */
+/**
+ * The longest time that queued work waits for a frame. A hidden page renders no frames, so its queued work starts after
+ * this time.
+ */
 const MAX_WAIT_MS = 100;
 
 export interface AnimationFrameQueue {

@@ -35,7 +35,7 @@ const listTurnsOfPage = ({ commands }: ActorProjection): Turn[] =>
     actor: record.actor_sequence,
   }));
 
-/** Finds the oldest turn. The next page ends just before it. */
+/** Finds the oldest of the given turns. The next page of older turns ends just before it. */
 function findOldest(turns: readonly Turn[]) {
   let oldest: { execution: number; actor: number } | null = null;
   for (const { execution, actor } of turns) {

@@ -55,8 +55,8 @@ function replacePending(
 }
 
 /**
- * Adds a prompt that is being sent. A prompt that was sent before keeps its place in the transcript, and gets no second
- * automatic retry.
+ * Adds a prompt that is being sent. If the prompt was sent before, it keeps its place in the transcript. It also
+ * remains known whether the prompt was retried, because only the first retry may be automatic.
  */
 export function registerPendingSubmission(
   client: QueryClient,
@@ -111,7 +111,8 @@ function markAsRetried(
 }
 
 /**
- * Marks the prompt as retried automatically, which is allowed only once. Returns false if that has already happened.
+ * Records that the prompt is being retried automatically. Returns false if the prompt was retried before, because only
+ * the first retry may be automatic.
  */
 export function claimPendingReplay(
   client: QueryClient,

@@ -10,7 +10,7 @@ const PENDING = [PERMANENT_QUERIES.pendingSubmissions];
 
 /**
  * Marks a prompt as failed after a restart, because it is unknown whether the service has received it. If the user
- * retries the prompt, the service is asked first.
+ * retries the prompt, the application first asks the service whether it has received the prompt.
  */
 function asFailed(prompt: PendingSubmission): PendingSubmission {
   if (prompt.status === 'failed') return prompt;
@@ -34,7 +34,8 @@ export function persistUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // Ignores removed queries. Signing out removes them all from the cache, but the stored prompts must remain.
+    // Ignores the removal of queries from the cache. Signing out removes all queries, but must not delete the stored
+    // prompts.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const submissions: PendingSubmission[] = query.state.data ?? [];
     const unsent = submissions.filter(({ acceptance }) => !acceptance);

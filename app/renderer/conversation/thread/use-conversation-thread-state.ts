@@ -7,7 +7,10 @@ import type { ConversationThreadStore } from './chat-thread';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 import type { PendingSubmission } from './pending-submissions';
 
-/** Returns the thread of a chat page. The page keeps the same thread when it opens another conversation. */
+/**
+ * Returns the state of the conversation that a chat page shows, with the functions that change it. When the page opens
+ * another conversation, `thread` remains the same object, and only its state is replaced.
+ */
 export function useConversationThreadState(
   conversationId: string | null,
   initialProjection: ActorProjection | null,

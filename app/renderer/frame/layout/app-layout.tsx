@@ -65,8 +65,8 @@ export interface AppLayoutProps {
 }
 
 /**
- * Decides which hidden pages stay mounted: the open chat while the user is in the settings, and a new chat while any
- * other page is shown, because its unsent first prompt isn't stored anywhere else.
+ * Decides which hidden pages stay mounted. While the user is in the settings, the open chat stays mounted. While any
+ * other page is shown, a new chat stays mounted, because its unsent first prompt isn't stored anywhere else.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';

@@ -11,8 +11,8 @@ const show = (message: string) =>
   });
 
 /**
- * At startup and whenever the agent runtime connects, updates the folders of projects in which changes were merged.
- * Shows the resulting messages as toasts.
+ * At startup and whenever the agent runtime connects, pulls newly merged commits into the project folders. Shows the
+ * resulting messages as toasts.
  */
 export function ProjectFolderUpdateNotices() {
   useEffect(() => {

@@ -13,7 +13,7 @@ export function WindowAlerts() {
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
   const { heading, rest } = splitAtFirstLineBreak(useLastNonNullValue(first) ?? '');
 
-  // Removes waiting messages when the user signs out, so that the next user doesn't see them.
+  // Removes the remaining alerts when the user signs out, so that the next user doesn't see them.
   useEffect(() => () => waitingAlerts.publish([]), []);
 
   return (

@@ -49,8 +49,8 @@ export class SelectionStore {
 
   constructor(private readonly userId: string | null) {
     ensureHistoryIndex();
-    // Starts on the home page if the address belongs to another account. An invitation is kept, because it is meant for
-    // the user who signs in.
+    // If the current URL belongs to another account, starts on the home page instead. An invitation's URL is kept,
+    // because the invitation is meant for the user who signs in.
     if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute()) resetHistory('/');
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);

@@ -87,7 +87,7 @@ export const getSelectionForPage = (
   route: `/${page}`,
 });
 
-/** Returns to the open chat from another page, such as the settings. */
+/** Returns the selection change that leads from another page, such as the settings, back to the open chat. */
 export const getSelectionForChatPage = (selection: SelectedChatAndProject): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
@@ -186,7 +186,10 @@ export const getSelectionWithoutProject = (
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
-/** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
+/**
+ * Selects a project again if it couldn't be removed. Does nothing if the user has opened another project or chat in the
+ * meantime.
+ */
 export const selectProjectIfNothingIsOpen = (
   selection: SelectedChatAndProject,
   project: Project,

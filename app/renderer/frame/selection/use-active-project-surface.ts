@@ -116,7 +116,10 @@ function useRetryWhenConnected(
   isFetching: boolean,
   refetch: () => Promise<{ isError: boolean }>,
 ): void {
-  /** Whether to try again after the current request, because the agent runtime was connected during it. */
+  /**
+   * Whether to repeat the request after the current one has ended, because the agent runtime was connected in the
+   * meantime.
+   */
   const shouldRetryLater = useRef(false);
   const retry = useEffectEvent(() => {
     if (isFetching) shouldRetryLater.current = true;

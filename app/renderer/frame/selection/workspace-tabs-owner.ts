@@ -118,7 +118,7 @@ export class WorkspaceTabsStore {
     this.restoreUnreadTabs();
   }
 
-  /** Opens a tab next to the tab of the current project. */
+  /** Opens a tab for a project, next to the tab of the current project. */
   openProjectTab = (project: Project): void => {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
@@ -159,8 +159,8 @@ export class WorkspaceTabsStore {
   };
 
   /**
-   * Stores the open chat in the active tab. `projectId` is the project of that chat or, without a chat, the selected
-   * one.
+   * Stores the open chat in the active tab. `projectId` is the chat's project or, if no chat is open, the selected
+   * project.
    */
   recordConversation(projectId: string | null | undefined, conversationId: string | null): void {
     const { tabs, activeTabId } = this.getTabs();
@@ -191,8 +191,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether this project is selected. Also true if none is, because that happens when the user loses access to
-   * this project.
+   * Returns whether this project is selected. Also returns true if no project is selected, because the selection is
+   * empty after the user has lost access to this project.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

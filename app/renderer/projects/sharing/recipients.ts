@@ -6,7 +6,10 @@ export const splitEmailList = (text: string): string[] => text.split(SEPARATORS)
 export const isValidInviteEmail = (text: string): boolean =>
   /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
-/** Adds addresses to a list, without duplicates that differ only in case. */
+/**
+ * Adds email addresses to a list, except those that the list already contains. Ignores the difference between upper and
+ * lower case.
+ */
 export function addRecipients(existing: readonly string[], added: readonly string[]): string[] {
   const recipients = new Map(existing.map((email) => [email.toLowerCase(), email]));
   for (const email of added) {
