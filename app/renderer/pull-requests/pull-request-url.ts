@@ -7,7 +7,9 @@ const PROJECT_ID = /^proj_[\da-f]{12}$/;
 const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
 const hasCredentials = ({ username, password }: URL) => Boolean(username || password);
 
-/** Returns the address of a pull request, for a link to any of its pages. Returns null for other links. */
+/**
+ * If the link leads to any page of a pull request, returns the address of that pull request. Otherwise, returns null.
+ */
 export function canonicalPullRequestUrl(link: string): string | null {
   const url = parseUrl(link);
   if (!url || !/^https?:$/.test(url.protocol) || hasCredentials(url)) return null;
@@ -16,8 +18,8 @@ export function canonicalPullRequestUrl(link: string): string | null {
 }
 
 /**
- * Finds the pull request to which a link leads, and returns its address from `urls`. Returns null if `urls` doesn't
- * contain it. `aliases` contains further addresses of each pull request.
+ * Returns the entry of `urls` for the pull request that a link points to, or null if there is none. `aliases` contains
+ * alternative addresses of each pull request, which the link may use.
  */
 export function matchConversationPullRequest(
   link: string,
@@ -42,7 +44,8 @@ const managedPath = (projectId: string) =>
   PROJECT_ID.test(projectId) ? `/${projectId.slice(5, 7)}/${projectId}/pulls/` : null;
 
 /**
- * Returns the address of a pull request in Vostrel Git, for a link to any of its pages. Returns null for other links.
+ * If the link leads to any page of a pull request in Vostrel Git, returns the address of that pull request. Otherwise,
+ * returns null.
  */
 export function matchManagedPullRequestUrl(
   link: string,

@@ -95,7 +95,9 @@ function CommentBubble({
   onClose,
 }: {
   selection: ChatSelection;
-  /** Called when the user has changed the comment. Returns false if the comment exceeds the limit for context. */
+  /**
+   * Called when the user has changed the comment. Returns false if the comment is too long to be sent with the prompt.
+   */
   onSave(comment: string): boolean;
   onClose(): void;
 }) {
@@ -222,7 +224,10 @@ type Shown =
   | { step: 'action'; selection: ChatSelection; error: string | null }
   | { step: 'editor'; selection: ChatSelection; pillId: string };
 
-/** Offers to quote the text that the user selects in a message, and then to comment on it. */
+/**
+ * When the user selects text in a message, offers to quote it in the next prompt. After that, the user can add a
+ * comment to the quote.
+ */
 export function SelectionBubble({
   messageId,
   containerRef,

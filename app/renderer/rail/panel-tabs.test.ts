@@ -125,7 +125,10 @@ beforeEach(async () => {
   await enter('a');
 });
 
-/** Returns the tabs of the panel, such as "files a*". The active one has a star, and pages appear with their IDs. */
+/**
+ * Lists the tabs of the side panel, for example as "files page1*". A tab with a web page is listed by the page's ID.
+ * The star marks the active tab.
+ */
 function describeTabs(): string {
   const { tabInstances, activeInstanceId } = tabs.rail.current.rail;
   return tabInstances

@@ -122,7 +122,10 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
   },
 ];
 
-/** Returns the tools that are available for the chat on screen, or all while its project is still loading. */
+/**
+ * Returns the tabs that are available for the chat on screen. Returns all tabs while the chat's project is still
+ * loading.
+ */
 export const getAvailableTabs = (
   registry: readonly RightRailTabDefinition[],
   context: RightRailRelevanceContext,

@@ -36,8 +36,9 @@ export function showActionSnackbar(
 }
 
 /**
- * Shows a toast with an undo button. The action runs when the toast or the window closes, unless another account has
- * signed in by then. Returns a function that does the same as the undo button.
+ * Runs an action with a delay, during which a toast offers an undo button. The action runs when the toast or the window
+ * closes, unless the user has clicked the undo button or another account has signed in by then. Returns a function that
+ * does the same as the undo button.
  */
 export function scheduleUndoableAction(
   message: string,

@@ -2,9 +2,9 @@
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Calls `callback` before the window closes or the page reloads. If it returns a promise, the application waits for it
- * briefly before closing. `callback` may be called several times, because the page can stay open after all. Returns a
- * function that removes it.
+ * Calls `callback` before the window closes or the page reloads. If `callback` returns a promise, the application waits
+ * for it briefly before closing. `callback` may be called several times, because the closing or reloading can still be
+ * canceled. Returns a function that unregisters `callback`.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

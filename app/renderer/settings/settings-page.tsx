@@ -21,7 +21,8 @@ const KeptSection = memo(
 );
 
 /**
- * Moves the focus to a section that the user has opened by a link in another section, because that link is now hidden.
+ * When a link in one section opens another section, moves the focus to the opened section, because the link is now
+ * hidden.
  */
 function useFocusInSection(shownSection: SettingsSectionId) {
   const page = useRef<HTMLElement>(null);

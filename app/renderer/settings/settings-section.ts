@@ -22,7 +22,10 @@ export interface SettingsSection {
   label: string;
   icon: IconGlyph;
   isListed?(isBillingEnabled: boolean): boolean;
-  /** The section to highlight in the navigation while this one is open. Only set if this section isn't listed there. */
+  /**
+   * The section that the navigation highlights while this section is open. Only used if the navigation doesn't list
+   * this section.
+   */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;

@@ -20,7 +20,10 @@ const CONTINUE_IN_BROWSER = 'Complete sign-in in your browser, then return to Vo
 
 const IDLE: SignInState = { startingProvider: null, error: null, notice: null };
 
-/** Returns a function that signs the user in through the browser, and messages about the progress. */
+/**
+ * Returns a function that signs the user in through the browser. Also returns the messages that describe the progress
+ * of the sign-in.
+ */
 export function useBrowserSignIn() {
   const { startLogin } = useAuth();
   const [state, setState] = useState<SignInState>(() => ({ ...IDLE, error: readUrlLoginError() }));

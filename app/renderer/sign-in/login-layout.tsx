@@ -6,7 +6,7 @@ export interface LoginLayoutProps
   extends Omit<HTMLAttributes<HTMLElement>, 'title'>,
     LoginColumnProps {
   footer?: ReactNode;
-  /** Whether the parts of the page appear one after the other, with a light that follows the pointer. */
+  /** Whether the parts of the page appear one after the other, and a light follows the pointer. */
   hasEntranceAnimation?: boolean;
 }
 

@@ -21,7 +21,8 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Don't switch this off immediately, because another page that needs it may open right after this one closes.
+      // Don't turn off the onboarding mode immediately, because another page that needs it may open right after this
+      // one closes.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

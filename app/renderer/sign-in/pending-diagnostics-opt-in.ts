@@ -8,7 +8,7 @@ import { diagnostics } from '../services/platform/main-process';
 import { consentDecisions } from '../services/session/consent-decisions';
 
 /**
- * Whether the user has agreed on the login page to share diagnostics. Stored until the sign-in in the browser is
+ * The user's choice on the login page whether to share diagnostics. Stored until the sign-in in the browser is
  * complete.
  */
 export interface DiagnosticsChoice {

@@ -17,7 +17,7 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time, and updates it whenever another invitation can be resent. */
+/** Returns the current time, and updates it whenever the waiting time for resending an invitation ends. */
 function useCurrentTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(

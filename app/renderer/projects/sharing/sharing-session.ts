@@ -7,7 +7,7 @@ import type { InviteRosterEntry, ShareTarget, Sharing } from './share-target';
 interface SharingState {
   /** Null until it is loaded. */
   sharing: Sharing | null;
-  /** Whether access is being changed. Only one change can run at a time. */
+  /** Whether a change is being saved, such as a new invitation. Only one change can be saved at a time. */
   isBusy: boolean;
   error: string | null;
 }

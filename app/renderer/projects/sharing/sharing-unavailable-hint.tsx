@@ -4,7 +4,7 @@ import { Button, Icon, Popover, PopoverContent, PopoverTrigger, ShortcutTooltip 
 
 const stay = (event: SyntheticEvent) => event.stopPropagation();
 
-/** A button next to a menu item that explains why a project can't be shared. */
+/** An info button next to the menu item “Share”. The button shows why the project can't be shared. */
 export function SharingUnavailableHint({
   reason,
   onRetry,

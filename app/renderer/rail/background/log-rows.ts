@@ -12,7 +12,7 @@ const getFinalText = (line: string) =>
 const readableLines = (log: string): string[] =>
   log.replace(TERMINAL_CODES, '').trimEnd().split('\n').map(getFinalText);
 
-/** Returns a log without terminal codes and overwritten text. */
+/** Removes terminal escape sequences and overwritten text from a log, and returns the result. */
 export const convertTerminalOutputToPlainText = (terminalOutput: string): string =>
   readableLines(terminalOutput).join('\n');
 

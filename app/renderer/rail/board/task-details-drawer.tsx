@@ -65,7 +65,7 @@ export function TaskDetailsDrawer({
     taskDrafts.subscribe,
     () => taskDrafts.edit(task) !== null,
   );
-  // Also opens the editor if there is unsaved text, because the edit was interrupted or couldn't be saved.
+  // Also opens the editor if there is unsaved text. This is the case if the edit was interrupted or couldn't be saved.
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {

@@ -29,8 +29,8 @@ export const setEditedText = (
 });
 
 /**
- * Returns the field's saved text if someone else has changed it since the user began to edit, because saving the edit
- * would overwrite that change. Returns null otherwise.
+ * Checks whether someone else has changed the field's saved text since the user began to edit, so that saving the edit
+ * doesn't overwrite that change. Returns the changed text, or null if there is no conflict.
  */
 export function findConflictingText(
   edit: TaskEdit,

@@ -42,8 +42,8 @@ interface Visit {
   controller: AbortController;
   loads: ForcedSingleFlight<void>;
   /**
-   * How often the user has changed tasks. If this number has increased since a list was requested, the list is outdated
-   * and ignored.
+   * The number of changes that the user has made to tasks. If this number has increased since a task list was
+   * requested, that list is outdated and ignored.
    */
   ownChanges: number;
 }

@@ -122,8 +122,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     closingTaskId.current = null;
   }, [selectedId, focusCard]);
 
-  // The card that last had the focus. After it moves to another column, it is focused again; after it is archived, the
-  // next card is.
+  // The card that last had the focus. It gets the focus again after it has moved to another column. If it was archived,
+  // the next card gets the focus instead.
   const focusedCard = useRef<FocusRestorePoint | null>(null);
   const rememberFocus = useCallback((card: HTMLElement) => {
     focusedCard.current = createFocusRestorePoint(card);

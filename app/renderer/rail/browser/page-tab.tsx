@@ -10,7 +10,8 @@ export function PageTab({
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  // Labels the tab of the published app “Published”. The page's title would be the same as that of its preview.
+  // Labels the tab of the published app “Published”, because the title of its page would be the same as the title of
+  // the app's preview.
   const label = usePublishedDeploymentId(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;

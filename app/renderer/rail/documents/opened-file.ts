@@ -36,7 +36,8 @@ function localFile(platform: PlatformService, path: string): OpenedFile {
 }
 
 /**
- * Creates a file that isn't on this computer, so that its content has to be loaded before it can be saved or opened.
+ * Returns an object for a file that isn't on this computer. The file's content has to be loaded before it can be saved
+ * or opened.
  */
 function remoteFile(
   platform: PlatformService,

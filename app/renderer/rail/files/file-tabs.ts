@@ -17,7 +17,7 @@ export interface FileTabs {
   conversationId: string | null;
   /** Null until it is known. */
   place: FilePlace | null;
-  /** The ID of the last project on screen. It is kept while the next chat is still loading. */
+  /** The ID of the project that was shown most recently. It is kept while the next chat is still loading. */
   projectId: string | null;
 }
 
@@ -69,7 +69,7 @@ export function removeFileTabs(state: FileTabs, shouldRemove: (tab: FileTab) => 
   };
 }
 
-/** Closes a file. If it was selected, selects a neighbor. */
+/** Closes a file's tab. If the tab was selected, selects an adjacent tab. */
 export function closeFileTab(state: FileTabs, id: string): FileTabs {
   const visibleTabs = getVisibleFileTabs(state);
   const index = visibleTabs.findIndex((tab) => tab.id === id);
@@ -100,8 +100,8 @@ function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
 }
 
 /**
- * Shows the open files of another chat. If the chat belongs to another project, closes all files except those that are
- * attached to the chat.
+ * Shows the open files of the chat to which the user has switched. If this chat belongs to a different project than the
+ * previous chat, closes all files except the attachments of this chat.
  */
 export function switchFileTabsToChat(
   state: FileTabs,

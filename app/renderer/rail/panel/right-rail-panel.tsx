@@ -24,7 +24,7 @@ import './right-rail-panel.css';
 
 interface RightRailPanelProps {
   panelTabs: PanelTabs;
-  /** The tools that are available for the chat on screen. */
+  /** The tabs that are available for the chat on screen. */
   tabs: readonly RightRailTabDefinition[];
   /** Whether the chat's project is still loading. Until then, its files are unknown. */
   isLoading: boolean;

@@ -5,7 +5,7 @@ import type { RightRailTabDefinition } from '../right-rail-tabs';
 
 export type ToolInputs = Omit<RightRailBodyProps, 'onHeaderActionsChange'>;
 
-/** Shows a tool of the panel. If the tool has buttons for the panel's header, they appear above it. */
+/** Shows a tool of the panel. If the tool has buttons for the panel's header, these buttons appear above the tool. */
 export function RightRailTabContent({
   tool: { label, Body },
   inputs,

@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect, useRef } from 'react';
 type Motion = 'enter' | 'leave' | 'settle';
 
 interface RailPosition {
-  /** Identifies the chat. The panel isn't animated when another chat is opened. */
+  /** Identifies the chat. If this value changes, another chat has been opened, and the panel isn't animated. */
   scopeKey: string;
   isOpen: boolean;
   isFullscreen: boolean;

@@ -51,8 +51,8 @@ function deploymentStepState(
     const failedIndex = failureStage ? STAGES.indexOf(failureStage) : -1;
     if (stageIndex < failedIndex) return 'complete';
     const isFailedStage = stageIndex === failedIndex;
-    // While the deployment's result is still being checked, the failed stage is pending, and `buildDeploymentSteps`
-    // replaces it with a step for the check.
+    // While the deployment's result is still being checked, reports the failed stage as pending. `buildDeploymentSteps`
+    // then replaces that stage with a step for the check.
     return hasEnded && isFailedStage ? status : 'pending';
   }
   const currentIndex = STAGES.indexOf(status);

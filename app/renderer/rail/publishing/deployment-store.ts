@@ -55,7 +55,7 @@ export class DeploymentStore {
     void this.load(false);
   }
 
-  /** Sets whether the list is on screen. If not, it is only reloaded while something is being published. */
+  /** Sets whether the list is on screen. While it is hidden, it is reloaded only if something is being published. */
   setVisible = (isSeen: boolean): void => {
     this.isSeen = isSeen;
     this.updateTimer();

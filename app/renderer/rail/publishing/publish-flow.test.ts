@@ -42,7 +42,7 @@ it('nothing is published if the user cancels the confirmation or opens another p
   );
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
-  // The user confirms, but has opened another project in the meantime. Neither project must be published.
+  // The user opens another project before confirming. Neither project should be published.
   confirm.mockImplementationOnce(async () => {
     flow.enter('p2', { ...place, projectId: 'p2' });
     return true;

@@ -57,7 +57,7 @@ export interface PublishFlowInputs {
   reveal(): void;
   /** Returns why the account may not publish the project, or null if it may. */
   refusalFor(projectId: string): string | null;
-  /** Publishes the work. Returns a notice to show to the user, or null. */
+  /** Publishes the files of a chat. Returns a message to show to the user, or null if there is none. */
   send(place: WorkToPublish): Promise<string | null>;
 }
 
@@ -114,7 +114,10 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
 const WILL_BE_PUBLISHED =
   'The app will be published at its address on this computer, which works while Vostrel is running.';
 
-/** Returns the question that the user has to confirm before publishing. It lists the steps in their order. */
+/**
+ * Returns the text of the confirmation dialog that appears before publishing. It lists the publishing steps in the
+ * order in which they run.
+ */
 function createQuestion(
   work: WorkToPublish,
   plan: PublishPlan | null,
@@ -125,7 +128,7 @@ function createQuestion(
     `Publish ${work.projectName || 'this project'}?`,
     plan && describeCommit(plan),
     `${describeMerge(mergesInto, plan?.takesAlong)} ${WILL_BE_PUBLISHED}`.trim(),
-    // If the plan isn't certain that the project is an app, warn that only a build can tell.
+    // If the plan hasn't identified the project as an app, warn that only a build can show whether it is one.
     plan?.isApp === false && describeUncertainBuild(mergesInto, plan),
     describeFilesLostOnPublish(lostFileNames),
   ]
@@ -136,7 +139,8 @@ function createQuestion(
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
   /**
-   * The ID of the latest deployment before this publish attempt. Any other latest deployment is therefore the new one.
+   * The ID of the latest deployment at the start of this attempt. While it is still the latest one, this attempt hasn't
+   * created a deployment yet.
    */
   runBefore?: string;
 }

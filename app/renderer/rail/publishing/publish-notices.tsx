@@ -34,7 +34,10 @@ interface PublishFailure {
   run: DeploymentRun | null;
 }
 
-/** Returns the failure to show. A failed action of the user comes before a failed deployment. */
+/**
+ * Returns the failure to show. If both an action of the user and a deployment have failed, returns the failure of the
+ * action.
+ */
 export function findPublishFailure(
   projectId: string,
   actionError: string | null,

@@ -61,7 +61,7 @@ export function PublishOverview({
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
   );
   const isQueuing = flow.isWaitingForDeployment(runs);
-  // Don't show earlier deployment failures until the new version appears in the list.
+  // While a new version is queued and not in the list yet, don't show earlier failures.
   const failure = isQueuing
     ? null
     : findPublishFailure(

@@ -8,7 +8,10 @@ import type { WorkToPublish } from './publish-flow';
 const FROM_VOSTREL_GIT =
   'Could not publish from Vostrel Git. Check your connection and click Publish again.';
 
-/** Publishes the work of a chat in the cloud. Its sandbox pushes a commit, which the service then builds. */
+/**
+ * Publishes the work of a chat that runs in the cloud. The chat's sandbox pushes a commit, which the cloud service then
+ * builds.
+ */
 async function publishCloudWorkspace(projectId: string, conversationId: string): Promise<void> {
   const receipt = await hostOperationClient.publishCloudSource(conversationId);
   if (!receipt.success) {
@@ -50,7 +53,10 @@ const SAVED_FILES_TIMEOUT_MS = 10_000;
 export const listFilesLostByPublishing = (projectId: string): Promise<string[]> =>
   deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_FILES_TIMEOUT_MS));
 
-/** Sends the work to the cloud service. Returns a message for the user, if there is one. */
+/**
+ * Publishes the files of a chat, from its folder on this computer or from its cloud sandbox. Returns a message to show
+ * to the user, or null if there is none.
+ */
 export async function publishWorkspace(work: WorkToPublish): Promise<string | null> {
   const { projectId, projectPath, cloudConversationId } = work;
   if (cloudConversationId) {

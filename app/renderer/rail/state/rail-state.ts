@@ -193,8 +193,8 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   let newState = state;
   for (const tab of tabsWithoutPage) {
     const isActive = tab.instanceId === state.activeInstanceId;
-    // When the active tab's page closes, show the browser's active page in this tab, unless another tab shows it. If no
-    // page is open, keep the tab open and empty.
+    // When the active tab's page closes, the tab shows the browser's active page instead. If no page is open, the tab
+    // stays open and empty. The tab closes only if another tab already shows the active page.
     const staysOpen = isActive && (nextPage || openPages.length === 0);
     if (staysOpen) {
       newState = showPageInTab(newState, tab, nextPage);

@@ -64,7 +64,8 @@ export function readRightRailState(
 ): RightRailState {
   const projectKey = PROJECT_PREFIX + encodeURIComponent(projectScope || 'global');
   const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
-  // If the chat has no panel of its own yet, uses the one that an earlier version has stored for the whole project.
+  // If no panel state is stored for the chat yet, uses the state that an earlier version of the application stored for
+  // the whole project.
   const stored = parseStoredRecord(ownText ?? readStoredText(storage, projectKey) ?? '');
   if (!stored) return defaultRightRailState;
 

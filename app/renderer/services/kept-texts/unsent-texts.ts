@@ -32,8 +32,8 @@ export type TextKind =
 const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
 
 /**
- * Stores the texts that a user hasn't sent yet, and a few others, such as the last route. Changes are saved after a
- * short delay, so that a crash loses very little.
+ * Stores the texts that a user hasn't sent yet, and a few other values, such as the last route. Changes are saved after
+ * a short delay, so that a crash loses very little.
  */
 export class UnsentTexts {
   private readonly texts: Map<string, string>;

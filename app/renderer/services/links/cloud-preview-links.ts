@@ -38,7 +38,7 @@ function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreview
   return { url: publicUrl.href, label: cloudPreviewLinkLabel(url) };
 }
 
-/** Resolves a link in a chat that has no preview in the cloud, or whose preview isn't known yet. */
+/** Resolves a link in a chat for which no cloud preview is known. */
 function resolveWithoutPreview(url: URL, link: string): ResolvedPreviewLink | null {
   if (isCloudPreviewUrl(url)) return { url: CLOUD_PREVIEW_LINK, label: cloudPreviewLinkLabel(url) };
   const isLocalPreview = /^https?:$/.test(url.protocol) && isLoopbackPreviewHost(url.hostname);

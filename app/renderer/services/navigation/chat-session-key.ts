@@ -17,7 +17,10 @@ export const addCommandIdToDraftKey = (draftKey: string, commandId: string) =>
 
 export const removeCommandIdFromDraftKey = (draftKey: string) => draftKey.replace(/^.* /, '');
 
-/** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
+/**
+ * Removes the project's ID from the draft key of an existing chat. Only earlier versions of the application added this
+ * ID.
+ */
 export const convertLegacyDraftKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 

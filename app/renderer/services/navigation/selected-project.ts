@@ -10,8 +10,8 @@ export const writeSelectedProjectId = (projectId: string | null) =>
   writeStoredText(getWindowStorage('localStorage'), SELECTED_PROJECT_KEY, projectId);
 
 /**
- * Returns the project to open at startup: the one that the user selected last. If it is gone, returns the project of
- * the active tab or, without such a tab, the one that was updated last.
+ * Returns the project to open at startup: the one that the user selected last. If it no longer exists, returns the
+ * project of the active tab. If there is no active tab, returns the project that was updated last.
  */
 export function pickInitialProject<Project extends { id: string; updated_at?: string }>(
   projects: readonly Project[],

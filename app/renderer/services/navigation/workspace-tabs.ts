@@ -198,7 +198,7 @@ export function closeWorkspaceTab<Project extends TabProject>(
   return { tabs: remaining, activeTabId: nextActiveTab?.id ?? null, nextActiveTab };
 }
 
-/** Reorders the tabs. Returns them in their old order if the new one doesn't contain every tab exactly once. */
+/** Reorders the tabs. Keeps the old order if the new order doesn't contain every tab exactly once. */
 export function reorderWorkspaceTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
   order: readonly string[],

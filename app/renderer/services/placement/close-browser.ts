@@ -55,8 +55,8 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
 }
 
 /**
- * Deletes a chat and then closes its browser tabs. Doesn't wait for the tabs, because the chat's page would stay open
- * during that time and report that the user has lost access.
+ * Deletes a chat, and closes its browser tabs in the background. This lets callers leave the deleted chat's page
+ * immediately, before it reports that the user has lost access.
  */
 export async function deleteConversationAndCloseBrowserTabs(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));

@@ -7,7 +7,9 @@ interface NamedDevice {
   name: string | null;
 }
 
-/** A computer on which a chat could work, with its folder of the project if it has one. */
+/**
+ * A computer on which a chat could work. `checkout` is the project's folder on that computer, or null if there is none.
+ */
 export interface ExecutionDestination {
   device: NamedDevice & {
     status: string;
@@ -20,8 +22,8 @@ export interface ExecutionDestination {
 export interface ExecutionDestinations {
   can_transfer: boolean;
   /**
-   * Changes each time the chat moves. Requests to move the chat contain this number, so that the service can refuse
-   * those that are outdated.
+   * Changes each time the chat moves to another computer. Requests to move the chat contain this number, so that the
+   * service can refuse outdated requests.
    */
   binding_revision: number | null;
   transfer_blocked_reason: string | null;

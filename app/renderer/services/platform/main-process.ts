@@ -132,7 +132,7 @@ export const getCodeBackupsApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Returns the API that updates the project folder after a merge, and reports whether that succeeded. */
+/** Returns the API that updates the project folder after a merge. The API also reports whether the update succeeded. */
 export const getMergesApi = ():
   | Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'>
   | undefined => window.DesktopBridge;

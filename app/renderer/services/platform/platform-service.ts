@@ -91,7 +91,10 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
   return { size, modifiedAt };
 }
 
-/** Accepts an object with `unsubscribe`, or nothing, because some test doubles return that instead of a function. */
+/**
+ * Returns a function that ends a subscription. Also accepts an object with `unsubscribe`, or `undefined`, because some
+ * test doubles return one of these instead of a function.
+ */
 const getUnsubscribe = (watch: unknown): (() => void) =>
   typeof watch === 'function'
     ? (watch as () => void)

@@ -24,7 +24,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
   shift: { label: 'Shift' },
 };
 
-/** Returns names for keys, shortcuts and places, as they are used on this operating system. */
+/** Returns the labels for keys, shortcuts and folders that are usual on this operating system. */
 export function getShortcutAndFolderLabels(isMac: boolean = platformService.isMac()) {
   const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [

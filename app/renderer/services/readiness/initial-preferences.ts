@@ -11,8 +11,8 @@ export const isCodexSubscriptionConnected = ({ machine }: CredentialReadiness): 
   machine?.codex?.subscription_connected === true;
 
 /**
- * Returns the settings that make Codex the default agent if the user has just connected a subscription for it.
- * Otherwise returns null, because the user may have chosen another agent since.
+ * Returns the settings that make Codex the default agent after the user has connected a Codex subscription. Returns
+ * null if the user may already have chosen another agent.
  */
 export function getDefaultsForNewCodexSubscription(
   readiness: CredentialReadiness,
@@ -46,8 +46,8 @@ export function shouldDefaultToIncludedCredits(
 }
 
 /**
- * Returns the settings with which the included credits pay for prompts by default. If any of these credits are left,
- * also selects a chat model that they can pay for.
+ * Returns the settings that make the included credits pay for prompts by default. If any of these credits are left, the
+ * settings also select a chat model that the credits can pay for.
  */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,

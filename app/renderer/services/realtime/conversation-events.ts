@@ -14,7 +14,7 @@ export interface CommandChangeEvent {
   commandIds?: string[];
 }
 
-/** The type of event fields that haven't been validated. Each listener has to do that itself. */
+/** The type of event fields that haven't been validated. Each listener has to validate them itself. */
 type Unchecked = unknown;
 
 interface MessageEvents {

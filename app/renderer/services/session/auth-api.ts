@@ -40,7 +40,8 @@ export const authApi = {
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    // Updates the user only if the same one is still signed in. Otherwise, the response belongs to another account.
+    // Updates the user only if the response is about the user who is signed in now. Another user may have signed in
+    // since the request was sent.
     if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },

@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '../snapshot-store';
 
 /**
- * Increases when the decision whether to share logs is made elsewhere than in the settings. The settings then load it
+ * Increases each time the user has turned on log sharing on the login page. The settings then load the current choice
  * again.
  */
 export const consentDecisions = createSnapshotStore(0);

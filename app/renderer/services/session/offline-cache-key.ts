@@ -31,7 +31,7 @@ export function isLatestChatCommandsEndpoint(apiPathWithQuery: string): boolean 
 export const isServiceCapabilitiesEndpoint = (apiPath: string) =>
   removeQueryString(apiPath) === '/projects/capabilities';
 
-/** Returns the beginning of all cache keys that belong to this account and this service. */
+/** Returns the common prefix of all cache keys that belong to this account and this service. */
 export function offlineAccountPrefix(apiBase: string, userId: string): string {
   return `${JSON.stringify([apiBase, userId])}:`;
 }

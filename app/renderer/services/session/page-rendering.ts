@@ -5,8 +5,8 @@ const TIMEOUT_MS = 1000;
 let rendered = Promise.resolve();
 
 /**
- * Delays most read requests until the returned function is called. Call it when the page has been rendered: a response
- * during rendering could change the state, and React would have to start again.
+ * Delays most read requests until the returned function is called. Call that function after the page has been rendered,
+ * because a response during rendering could change the state and make React render again from the start.
  */
 export function pauseRequestsWhilePageRenders(): () => void {
   let finish = () => {};

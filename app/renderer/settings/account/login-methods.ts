@@ -30,8 +30,8 @@ interface LoginMethods {
 }
 
 /**
- * Returns the error that linking a login method in the browser may have added to the page's address, and removes it
- * from there. Returns null if there is none.
+ * If linking a login method in the browser has failed, the page's address contains an error. Removes this error from
+ * the address and returns it, or returns null if the address contains no error.
  */
 function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
   const { pathname, search } = window.location;
@@ -58,7 +58,7 @@ async function beginLink(provider: AuthErrorProvider): Promise<void> {
   window.location.assign(authorization_url);
 }
 
-/** Manages which login methods of an account are linked, and links others. */
+/** Keeps track of the login methods that are linked to an account, and links additional ones. */
 export function createLoginMethodStore(email: string) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<LoginMethods>({
     known: null,

@@ -105,8 +105,8 @@ export function CreditsGroup({ refresh, spending, ...topUp }: CreditsGroupProps)
             aria-label="Use credits automatically"
             checked={spending.isOn}
             disabled={spending.isLocked}
-            // While the choice is being saved, the switch ignores clicks. It isn't `disabled`, because it would lose
-            // the focus.
+            // While the choice is being saved, the switch ignores clicks. It uses `aria-disabled` instead of
+            // `disabled`, because a switch with `disabled` would lose the focus.
             aria-disabled={spending.isSaving}
             onCheckedChange={(isOn) => spending.isSaving || spending.onChange(isOn)}
           />

@@ -77,8 +77,8 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
 }
 
 /**
- * Disables sharing diagnostics. If it is already disabled on this computer, nothing more is shared, so an error of the
- * cloud service is ignored.
+ * Stops sharing diagnostics. If sharing is already disabled on this computer, ignores errors from the cloud service,
+ * because no more diagnostics are sent anyway.
  */
 async function disable(api: DiagnosticsApi): Promise<DiagnosticsConsentStatus> {
   try {

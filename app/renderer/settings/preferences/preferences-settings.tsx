@@ -23,7 +23,7 @@ import './preferences-settings.css';
 
 const RELOAD_FIRST = 'Reload saved preferences before making changes';
 
-/** Manages the user's choice of defaults for new chats, which starts with the stored preferences. */
+/** Manages the defaults that the user chooses for new chats. Their initial values are the stored preferences. */
 function usePreferenceDraft(providers: ProviderAvailability) {
   const { preferences, isUsingFallback, savePreferences } = useUserPreferences();
   const { default_model_selection, default_coding_agent } = preferences;
@@ -34,8 +34,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   const [draft] = useState(() => {
     const isSameAccount = createFence(() => authSession.getState().user?.id);
     const save = async (defaults: ChatDefaults) => {
-      // Doesn't save the changes if the settings were closed because another user signed in, since they would be saved
-      // for that user.
+      // Doesn't save the changes if another user has signed in, because the changes would be saved for that user.
       if (!isSameAccount()) {
         throw new Error('Your changes were not saved, because another user has signed in.');
       }
@@ -89,8 +88,8 @@ export function PreferencesSettings({
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(providers);
-  // Loads the preferences again when the section opens. The default model and the default agent are saved together, so
-  // an outdated value could overwrite a change from another computer.
+  // Loads the preferences again when the section opens. Changing the default model also saves the default agent, and
+  // vice versa, so an outdated value could overwrite a change from another computer.
   useEffect(() => {
     if (active) refreshPreferences({ background: true }).catch(() => {});
   }, [active, refreshPreferences]);

@@ -60,8 +60,8 @@ export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): Sign
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
   const canRetry = isUnavailable && !busy;
-  // If no account is connected, show the error instead of the account. If one is connected, keep showing it even though
-  // its status couldn't be refreshed.
+  // If no account is connected, show the error instead of an account. If an account is connected, keep showing the
+  // account, even though its status couldn't be refreshed.
   if (canRetry && !status.connected) {
     return { detail: UNAVAILABLE, error, action: 'Retry', isBusy: false };
   }

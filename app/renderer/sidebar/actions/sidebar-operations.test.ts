@@ -73,7 +73,7 @@ it('removeChat asks first, and deletes the chat only if the user doesn’t undo 
 
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm.mock.lastCall?.[0]).not.toContain('undone');
-  // Removing the same chat again must have no effect, because that is already in progress.
+  // Removing the same chat again must have no effect, because its removal is already in progress.
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
   rows.rerender();

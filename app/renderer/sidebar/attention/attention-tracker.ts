@@ -55,7 +55,10 @@ export class AttentionTracker {
     this.publish();
   }
 
-  /** Checks which of these chats have changed, and loads the latest results of their agents. */
+  /**
+   * Checks which of the chats with the given IDs have changed, and loads the latest results of their agents. Checks all
+   * known chats by default.
+   */
   check = async (ids: readonly string[] = [...this.chats.keys()]): Promise<void> => {
     const idle = ids.filter((id) => !this.running.has(id));
     if (idle.length === 0) return;

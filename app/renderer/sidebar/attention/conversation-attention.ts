@@ -32,8 +32,8 @@ export const attentionSlotKey = (conversationId: string, { key }: ChatAttentionM
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
 /**
- * Returns the marker that tells the user how a chat's latest prompt ended, or null while the agent is working. Each
- * result has its own `key`, so that it is marked only until the user has seen it.
+ * Returns the marker that shows how a chat's latest prompt ended, or null while the agent is working. The marker's
+ * `key` identifies this result, so that the sidebar can remember which results the user has already seen.
  */
 export function conversationResultAttention({
   control,

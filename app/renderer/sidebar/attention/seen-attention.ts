@@ -14,7 +14,7 @@ function readTexts(storage: WindowStorage | null, key: string): Map<string, stri
   );
 }
 
-/** Remembers which chats' attention markers in the sidebar the user has already seen. */
+/** Remembers for which chats the user has already seen the attention marker in the sidebar. */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
   private readonly baseline: Map<string, string>;

@@ -79,7 +79,9 @@ export function ConversationAttentionTracker({
 
 const subscribeToNothing = () => () => {};
 
-/** Returns the marker of this chat, if it needs the user's attention. */
+/**
+ * Returns the attention marker of this chat, such as the one for an unread error. Returns undefined if there is none.
+ */
 export function useConversationAttention(
   conversationId: string,
 ): ConversationAttention | undefined {

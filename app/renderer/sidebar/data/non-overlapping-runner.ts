@@ -1,6 +1,6 @@
 /**
- * Returns functions that start `work`, but never twice at once. All calls of `fresh` during a run wait for the same
- * further run.
+ * Returns functions that start `work`, but never while it is still running. If `fresh` is called during a run, `work`
+ * runs once more afterwards, and all such calls wait for that run.
  */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
@@ -15,7 +15,7 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
-    /** Waits for a run that starts after this call. A run in progress may have read outdated data. */
+    /** Waits for a run of `work` that starts after this call, because a run in progress may have read outdated data. */
     fresh(): Promise<void> {
       if (nextRun) return nextRun;
       if (!running) return start();

@@ -86,7 +86,10 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    /** The running chats whose agents are waiting for a permission, possibly on another computer. */
+    /**
+     * For each chat, whether its agent is waiting for an answer to a permission request. The agent may run on another
+     * computer.
+     */
     awaiting,
 
     /** Must be called when the listed chats have changed. If there are new ones, requests which of them are running. */

@@ -36,8 +36,8 @@ export function createSidebarSectionStore(
   const interrupted = new Set<string>();
 
   /**
-   * Makes the responses to all running requests outdated. Returns a function that tells whether `invalidate` has not
-   * been called again since, and the same project is still open.
+   * Marks the responses to all running requests as outdated. Returns a function that returns true as long as
+   * `invalidate` isn't called again and the same project stays open.
    */
   function invalidate(): () => boolean {
     revision++;

@@ -8,7 +8,10 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
 
-/** Returns a chat from a loaded list with its latest title, in case the user has renamed it since. */
+/**
+ * Returns a chat from a loaded list. If the user has renamed the chat since the list was loaded, the returned chat has
+ * the new title.
+ */
 export function applyNewerTitle(
   loadedChat: Conversation,
   localChat: Conversation,

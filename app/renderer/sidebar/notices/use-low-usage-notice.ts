@@ -7,8 +7,8 @@ import {
 } from '../../services/navigation/window-storage';
 
 /**
- * Returns the warning about low usage, unless the user has dismissed it. After the allowance was reset, the warning can
- * appear again.
+ * Returns the warning that little of the usage allowance is left, unless the user has dismissed it. After the allowance
+ * has been reset, the warning can appear again.
  */
 export function useUsageLimitNotice(userId: string, notice: UsageLimitNotice | null) {
   const storageKey = `vostrel.low-usage-dismissed.${userId}`;

@@ -3,8 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { ChatIdsByList } from './use-conversation-reorder-animation';
 
 /**
- * When the focused chat disappears from its list, it may have moved to another one, where its row appears a moment
- * later. This is how many times to look for that row.
+ * The maximum number of times to look for the focused chat's row after it has disappeared from its list. The chat may
+ * have moved to another list, where its row appears a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;

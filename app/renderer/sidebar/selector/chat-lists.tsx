@@ -32,7 +32,10 @@ function MoreButton({
 }: {
   list: string;
   state: SidebarSectionState;
-  /** Whether any list is being refreshed. During that time, the button can't load more chats. */
+  /**
+   * Whether any list is being refreshed. If the user clicks the button during that time, more chats are loaded
+   * afterwards.
+   */
   isRefreshing: boolean;
   label: string;
   onClick(): void;

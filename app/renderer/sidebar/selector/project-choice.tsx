@@ -8,7 +8,9 @@ import { ProjectArtwork } from './project-artwork';
 
 interface ProjectChoiceProps {
   project: Project;
-  /** The project's name. If another project has the same name, it also contains the name of a folder. */
+  /**
+   * The project's name. If another project has the same name, the name of the parent folder is added in parentheses.
+   */
   name: string;
   isActive: boolean;
   isAsking: boolean;

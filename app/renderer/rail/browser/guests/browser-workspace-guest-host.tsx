@@ -78,7 +78,7 @@ export function BrowserWorkspaceGuestHost({
     target?.onLeave?.();
   };
 
-  // The visible workspace comes last, so that it wins if two workspaces contain the same tab.
+  // Puts the visible workspace last, because the last workspace takes precedence if several contain the same tab.
   const shownWorkspaces = workspaces.filter(
     (each) => each.workspaceId === currentWorkspace?.workspaceId,
   );

@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // React also calls `update` on cleanup, to record when this browser was last used.
+    // React calls the returned function on cleanup. This records when the browser workspace was last used.
     return update;
   }, [current]);
 

@@ -22,7 +22,7 @@ export interface ActorCommandMetadata {
   preparation_elapsed_ms?: number;
   /** The command whose turn the user wants to repeat. */
   retry_of_command_id?: string;
-  /** How the use of the model is expected to be paid for. Only set if “Auto” chose the model. */
+  /** The expected source of payment for the model, such as `wallet`. Only set if “Auto” chose the model. */
   routing_expected_funding_kind?: string;
   routing_expected_credential_provider?: string;
   routing_classifier?: string;

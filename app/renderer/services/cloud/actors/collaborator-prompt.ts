@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns the time since the command was created. If the clock was set back, this can be too short, so the measured
- * preparation time is the minimum.
+ * Returns the time since the command was created. If the clock was set back, this difference is too short. The result
+ * is therefore never less than the measured preparation time.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;

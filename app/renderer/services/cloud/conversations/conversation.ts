@@ -5,7 +5,7 @@ export type ConversationStatus = 'active' | 'archived' | 'deleted';
 /** The computer or cloud sandbox on which a chat's agents work. */
 export interface HostRuntime {
   location?: 'local' | 'cloud';
-  /** The state of the computer's connection, such as `connected`, `offline` or `unknown`. */
+  /** The state of the connection between the computer or sandbox and the cloud service, such as `offline`. */
   status?: string;
   device_id?: string | null;
   device_name?: string | null;

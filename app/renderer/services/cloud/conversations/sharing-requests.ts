@@ -32,7 +32,7 @@ export interface ConversationParticipant {
 export interface InvitePreview {
   title: string;
   host_display_name: string | null;
-  /** The host's email address. Only set if the signed-in user is invited. */
+  /** The email address of the person who shares the chat. Only set if the signed-in user was invited to the chat. */
   host_email?: string | null;
   /** The status of the invitation link: `active`, or any other value if the link no longer works. */
   status: string;

@@ -35,7 +35,10 @@ export interface EnvironmentInventory {
 
 interface EnvironmentUpdateResult {
   configuredNames: string[];
-  /** The deployment with the new values. Null if the app is offline, because the values are then only stored. */
+  /**
+   * The deployment that applies the new environment variables. Null if the app is offline, because the variables are
+   * then only stored.
+   */
   deployment: DeploymentRun | null;
 }
 

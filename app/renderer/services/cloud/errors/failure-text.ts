@@ -2,7 +2,7 @@ import { SERVICE_UNREACHABLE } from '../../../../shared/user-messages';
 import { READ_TIMED_OUT, TransientAuthenticationError } from '../../session/api-error';
 import { isNetworkError } from './file-preview-error';
 
-/** Returns whether the service didn't respond, so that a retry may help. */
+/** Returns whether the error means that the service didn't respond. In this case, a retry may help. */
 export const isNoResponseError = (error: unknown): boolean =>
   isNetworkError(error) ||
   error instanceof TransientAuthenticationError ||

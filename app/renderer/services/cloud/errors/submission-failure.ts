@@ -127,8 +127,8 @@ interface FailureFacts {
 }
 
 /**
- * Determines how a failed prompt can be handled. Checks the error code before the HTTP status, because it is more
- * specific.
+ * Determines how a failed prompt can be handled. Checks the error code first, because the error code is more specific
+ * than the HTTP status.
  */
 function classify({
   code,

@@ -5,7 +5,7 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { asBoolean, asRecord, asText } from './response-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
-/** Git operations that change the checkout of a chat on another computer. */
+/** Git operations that change the checkout of a chat whose agents work on another computer. */
 
 /**
  * The branch that was checked out when the user chose the action. The host refuses the action if another branch is
@@ -17,7 +17,7 @@ type HostGitAction = Omit<GitActionRequest, 'conversationId' | 'projectPath'> & 
   conversationTitle?: string | null;
 };
 
-/** Runs an operation on the host whose only result is whether it succeeded. */
+/** Runs an operation on the host. The result only says whether the operation succeeded. */
 async function runChange(conversationId: string, request: HostOperationRequest) {
   const outcome = await runHostOperation(conversationId, request);
   if ('error' in outcome) return createIpcFailure(outcome.error);

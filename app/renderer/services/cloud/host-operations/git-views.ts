@@ -18,7 +18,7 @@ import {
 } from './response-fields';
 import { runHostOperation } from './run-host-operation';
 
-/** Git operations that read the checkout of a chat on another computer. */
+/** Git operations that read the checkout of a chat whose agents work on another computer. */
 
 const omitUndefined = (fields: Readonly<Record<string, string | undefined>>): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
