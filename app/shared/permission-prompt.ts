@@ -29,7 +29,7 @@ export interface PermissionPrompt {
   risk: PermissionRisk;
   reason: string;
   conversationId?: string;
-  /** The name of the collaborator who needs the permission, if it isn't for the user of this computer. */
+  /** The name of the collaborator who needs the permission. Missing if the user of this computer needs it. */
   askedBy?: string;
   /** The title of the subagent's task, if a subagent makes the request instead of the chat's own agent. */
   delegatedTitle?: string;

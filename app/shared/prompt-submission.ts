@@ -13,7 +13,10 @@ export interface PromptSubmissionPayload {
   contextPills?: readonly unknown[];
   clientMessageId: string;
   intent?: {
-    /** "send", "interrupt", or "promote_interrupt" to interrupt the agent with a message that is already queued. */
+    /**
+     * One of "send", "interrupt" and "promote_interrupt". The last one interrupts the agent with a message that is
+     * already queued.
+     */
     mode: string;
     expectedActiveCommandId?: string | null;
     targetCommandId?: string | null;

@@ -21,7 +21,10 @@ export interface HandoffRevision {
   /** The repository's full name on GitHub, or its path on Vostrel Git. */
   repository: string;
   branch: string;
-  /** The branch that a pull request would be merged into. Absent for branches that the cloud created itself. */
+  /**
+   * The branch into which a pull request from `branch` would be merged. Missing if the cloud created `branch` for a
+   * chat that had no branch.
+   */
   base_branch?: string;
   sha: string;
   author_name: string;

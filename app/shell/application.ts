@@ -34,8 +34,8 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   userDataFolder: string;
 
   /**
-   * Tries to reserve the user data folder for this process, and returns whether that succeeded. If another process has
-   * already reserved the folder, the other process gets a `second-launch` event with this process's command line.
+   * Tries to reserve the user data folder for this process. Returns false if another process has already reserved the
+   * folder. That process then receives a `second-launch` event with the command line of this process.
    */
   acquireInstanceLock(): Promise<boolean>;
 

@@ -104,7 +104,7 @@ export interface SelectBox {
   height: number;
   fontSize: number;
   selected: number;
-  /** Whether the user can type any text, with the options only as suggestions. */
+  /** Whether the user can enter any text. If so, the options are only suggestions. */
   isTypedIn?: boolean;
   options: SelectOption[];
 }
@@ -179,14 +179,14 @@ export const opensExternalProgram = (url: string): boolean =>
 export type MessageFromGuestScript =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'message'; channel: string; args: unknown[] }
-  /** A message for the window's page, which contains the guest element. */
+  /** A message for the window's page. This page contains the guest element. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
   | ({ kind: 'cursor' } & CursorAndTooltip)
   /** The page has entered or left full-screen mode. */
   | { kind: 'full-screen' }
   /**
    * The document has entered or left full-screen mode, or has locked or unlocked the mouse pointer. The user can press
-   * Escape to end both.
+   * Escape to leave full-screen mode and to unlock the pointer.
    */
   | { kind: 'holding'; isHolding: boolean }
   /** The page asks for access to the camera or microphone. */

@@ -17,7 +17,10 @@ export interface SchemeAnswer {
 
 export type SchemeHandler = (request: { url: string }) => SchemeAnswer | Promise<SchemeAnswer>;
 
-/** The storage and the network rules of one partition. Pages in different sessions share no data. */
+/**
+ * The storage and the network rules that a group of pages shares. Each session is identified by the name of its
+ * partition, and shares no data with other sessions.
+ */
 export interface ShellSession {
   readonly partition: string;
   readonly isPersistent: boolean;

@@ -44,7 +44,7 @@ export interface WindowOptions {
   /** The window that this one stays in front of. The parent accepts no input until this window closes. */
   parent?: ShellWindow;
   resizable?: boolean;
-  /** The path of a script that runs in the window's main frame, before the scripts of every document. */
+  /** The path of a script that runs in the window's main frame for each document, before the document's own scripts. */
   bridgeScript?: string;
   /** Whether the window's page may contain guest elements. */
   allowsGuests?: boolean;
@@ -103,7 +103,7 @@ export interface ShellWindow extends Emits<WindowEvents> {
   setMaximizable(maximizable: boolean): void;
   setFullScreenable(fullScreenable: boolean): void;
   /**
-   * Shows another page on top of the window's page. It can't call the main process, and the rules of its
+   * Shows another page on top of the window's page. The other page can't call the main process, and the rules of its
    * session decide what it may load.
    */
   addView(session: ShellSession): OverlayView;

@@ -23,7 +23,10 @@ export type CollaboratorAction =
   | 'record'
   /** The collaborator reverts files, switches branches, fetches, pulls or pushes. */
   | 'change_checkout'
-  /** The collaborator finds the folder in which the chat works, or creates a worktree if the chat has none. */
+  /**
+   * The collaborator's agent requests the folder in which the chat works. If the chat has no folder yet, a worktree is
+   * created.
+   */
   | 'find_place'
   | 'make_place'
   /** The collaborator chooses the worktree in which the chat works. */

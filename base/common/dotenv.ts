@@ -1,4 +1,4 @@
-/** A variable in an environment file, which may span several lines. */
+/** A variable in an environment file. Its assignment may span several lines. */
 interface Assignment {
   name: string;
   /** The part of an environment file's line before the variable's value, such as "export NAME=". */

@@ -2,8 +2,8 @@ import { isRecord } from './is-record';
 import { getTextOrNull } from './non-empty-text';
 
 /**
- * Returns the name that the host sees for a participant of a chat, or null if the user doesn't take part. Adds the
- * email address, because users can choose any name.
+ * Returns the name and email address with which the host sees a user, or null if that user isn't a participant of the
+ * chat. The email address is included because users can choose any name.
  */
 export function formatParticipantName(participants: unknown, userId: string): string | null {
   if (!Array.isArray(participants)) return null;

@@ -1,7 +1,7 @@
 /** Work that is divided into pieces, so that other tasks can run between them. */
 export type PausableWork<Result> = Generator<undefined, Result>;
 
-/** Runs work without pauses, for callers that can't wait for a promise. */
+/** Runs pausable work synchronously, for callers that can't await a promise. */
 export function runWithoutPausing<Result>(work: PausableWork<Result>): Result {
   let next = work.next();
   while (!next.done) next = work.next();
@@ -41,8 +41,8 @@ const resetSharedPauseTime = () => {
 };
 
 /**
- * Runs work in short pieces with pauses between them, in which the page can respond. All work that is running at the
- * same time shares one time limit, so many short operations in a row are interrupted too.
+ * Runs work in short pieces with pauses between them, in which the page can respond. All calls share one time limit for
+ * the work between two pauses, so that many short operations in a row can't block the page either.
  */
 export async function runWithoutBlockingEventLoop<Result>(
   work: PausableWork<Result>,
@@ -51,8 +51,8 @@ export async function runWithoutBlockingEventLoop<Result>(
   runningCount += 1;
   try {
     for (;;) {
-      // Sets the time at which all pausable work must pause. A timer resets this time once the event loop has run other
-      // tasks, even if all pausable work has finished by then.
+      // Sets the time at which all pausable work must pause. A timer clears this time as soon as the event loop runs
+      // other tasks, so that later work gets a new time limit.
       if (sharedPauseTime === 0) {
         sharedPauseTime = performance.now() + MAX_BLOCKING_MS / runningCount;
         setTimeout(resetSharedPauseTime);

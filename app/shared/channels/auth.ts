@@ -27,7 +27,8 @@ export interface DesktopSessionSnapshot {
   expiresAt: number | null;
   /**
    * The number of the current access token. It increases with each new token. When the cloud service rejects a token,
-   * the window reports its number, and the main process renews the token only if it is still the current one.
+   * the window reports the rejected token's number. The main process then renews the access token, unless it already
+   * has a newer one.
    */
   generation: number;
   /** The message that tells the user why signing in again is necessary. */

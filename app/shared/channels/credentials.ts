@@ -77,7 +77,9 @@ export interface CodexOAuthStatus {
   expiresAt: number | null;
 }
 
-/** The status of the connection to an OpenRouter account, which consists of a key that OpenRouter has issued. */
+/**
+ * The status of the connection to an OpenRouter account. The connection consists of a key that OpenRouter has issued.
+ */
 export interface OpenRouterOAuthStatus {
   connected: boolean;
   /** A message for the user that explains why the connected account can't be used. */

@@ -27,9 +27,10 @@ const recordIn = (preferences: Preferences, name: string): Preferences => {
 };
 
 /**
- * Changes preferences in a browser profile for which the browser has no command-line switch. Must run before the
- * browser starts, which is when it reads them. The changes:
- * - Passwords are no longer saved. The browser would offer to save API keys that the user enters, and would show them.
+ * Changes browser preferences that have no command-line switch, by editing the browser profile. Must run before the
+ * browser starts, because the browser only reads them at that time. The changes:
+ * - Passwords are no longer saved. Otherwise, the browser would offer to save API keys that the user enters, and would
+ *   show them.
  * - The browser uses the desktop's theme, including the background color that fills the window until a page is drawn.
  * - Saved zoom levels are deleted, because the window has no way to reset the zoom.
  * - The notification about downloads is turned off. It belongs to a toolbar button that the window doesn't have, and

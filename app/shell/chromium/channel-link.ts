@@ -25,7 +25,7 @@ export interface ChannelLinkOptions {
   onNotice: (notice: PageNotice) => void;
 }
 
-/** The main process's end of the channels to one page. */
+/** The main process's side of its communication channels with one page. */
 export class ChannelLink {
   constructor(private readonly options: ChannelLinkOptions) {}
 

@@ -55,8 +55,8 @@ export class DocumentLink {
   deliver(text: string): boolean {
     if (!this.document) return false;
     if (this.activeSocket) this.activeSocket.send(text);
-    // Sends all texts of the same task together. The first text schedules the flush, and later ones are only added to
-    // the outbox.
+    // Sends texts together if they are added in the same task of the event loop. The first text schedules the flush,
+    // and later ones are only added to the outbox.
     else if (this.outbox.push(text) === 1) queueMicrotask(() => this.flush());
     return true;
   }

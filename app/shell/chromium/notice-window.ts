@@ -9,7 +9,7 @@ const HEIGHT = 220;
 
 /**
  * Shows an HTML page in a separate browser, and waits until the user has closed its window. The browser has a temporary
- * profile, so it doesn't need the application's own folders.
+ * profile, so this works even if the application's own folders can't be used.
  */
 export async function showPageInSeparateBrowser(browserPath: string, html: string): Promise<void> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'notice-'));

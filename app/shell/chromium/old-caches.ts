@@ -15,8 +15,8 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(getApplicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(getSystemCacheFolder(), userData);
-  // The system's cache folder can be the folder that holds the browser profiles. In that case, returns only the caches
-  // inside this profile, so that no profile is deleted.
+  // The system's cache folder may also contain the browser profiles. In this case, returns only the caches inside this
+  // profile. Otherwise, the caller would delete whole profiles.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }

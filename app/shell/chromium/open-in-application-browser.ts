@@ -6,9 +6,9 @@ import { openWithProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
- * Opens an address in a normal window of the browser that also shows the application, with a separate profile. In
- * containers and for the root user, this often works when the system's default browser doesn't start. The browser keeps
- * running after the application has ended.
+ * Opens an address in a normal browser window with a separate profile. Uses the browser that also shows the
+ * application, because this often works in containers and for the root user, where the system's default browser may
+ * fail to start. The browser keeps running after the application has ended.
  */
 export async function openInApplicationBrowser(
   browserPath: string,

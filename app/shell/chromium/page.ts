@@ -23,8 +23,8 @@ import { watchResponsiveness } from './responsiveness';
 import { interceptRequests, type WindowRequestsOptions } from './window-requests';
 
 /**
- * The name of the global function through which the shell's scripts call the main process. They remove it before the
- * document's own scripts run, so that those can't call it.
+ * The name of a global function that sends messages to the main process. The injected scripts move it into a local
+ * variable before the document's own scripts run, so that the document can't call it.
  */
 const BINDING = '__applicationShell';
 
@@ -163,7 +163,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
-    // Don't await this here: the browser installs the scripts only after a first document has started to load.
+    // Don't await this here. The browser installs the scripts only when the first document starts to load, and the
+    // document only starts to load after this method has returned.
     const scripted = Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {

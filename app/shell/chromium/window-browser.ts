@@ -90,7 +90,7 @@ function createStartPage(
 
 /**
  * Starts a server that accepts connections but never responds, so that the first window stays empty until the user
- * interface loads. It must keep running, because the browser would show an error page if it couldn't connect.
+ * interface loads. The server must keep running, because the browser would show an error page if it couldn't connect.
  */
 async function startSilentServer(): Promise<Server> {
   const server = createServer((socket) => socket.on('error', () => {}).resume());
@@ -195,8 +195,8 @@ export class WindowBrowser {
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // Sets the window's title here, because the browser would show the address of the empty page until the user
-        // interface has loaded.
+        // The first window shows an empty page from `silentServer` until the user interface has loaded. This page needs
+        // a title, because the browser would otherwise show its address.
         if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }

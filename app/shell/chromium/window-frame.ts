@@ -25,7 +25,10 @@ const isSameSize = (first: Size, second: Size) =>
  * enlarges a window that is too small as soon as the user has stopped resizing it.
  */
 export class WindowFrame {
-  /** The window's position and the page's size, plus the total width and height of the window's frame. */
+  /**
+   * The window's position and the size of its page. `frameWidth` and `frameHeight` state by how much the whole window
+   * is larger than the page.
+   */
   private area: Rectangle & { frameWidth: number; frameHeight: number };
   private minimum: Size;
   /** The part of the screen that windows can use. */

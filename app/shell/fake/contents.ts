@@ -25,8 +25,8 @@ import type { FakeSession, FakeSessions } from './session';
 let lastId = 0;
 
 /**
- * The base class of the fake window page and the fake guest page. `Events` is the full list of events of the subclass,
- * including those that the other one doesn't have.
+ * The base class of the fake window page and the fake guest page. `Events` contains all events of the subclass,
+ * including those that the other subclass doesn't have.
  */
 abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
@@ -34,7 +34,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   readonly sent: { channel: string; args: unknown[] }[] = [];
   readonly evaluated: string[] = [];
   readonly reloads: string[] = [];
-  /** Returns the result of `evaluate`. Tests can replace it. */
+  /** Determines what `evaluate` returns. Tests can replace this function. */
   answerScript: (script: string) => unknown = () => undefined;
   picture: ShellImage = new FakeImage();
   /** Maps URLs to the errors that loading them causes. */

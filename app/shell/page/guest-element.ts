@@ -1,6 +1,6 @@
 /**
- * Defines the HTML element that displays a guest page, and draws the main process's overlay views on top of the
- * window's page.
+ * This module defines the HTML element that displays a guest page. It also draws the main process's overlay views on
+ * top of the window's page.
  */
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { OverlayViewMessage } from '../guest-messages';

@@ -2,8 +2,9 @@ const ALLOWED_SCHEMES = 'http: https: about: blob: data: file: mailto:';
 const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
 
 /**
- * Stops embedded frames from opening links in other programs. The browser would ask for permission in an invisible
- * window, which blocks all input. No event lets us cancel this in time, so a content security policy blocks it.
+ * Stops embedded frames from opening links in other programs. Otherwise, the browser would ask for permission in an
+ * invisible window, which would block all input. Uses a content security policy, because no event arrives early enough
+ * to cancel the opening of a link.
  */
 export function preventFramesFromOpeningExternalPrograms(onBlockedAttempt: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {

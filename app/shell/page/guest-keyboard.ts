@@ -18,7 +18,7 @@ function mayEnterText(event: KeyboardEvent): boolean {
 const isPaste = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
 
-/** Returns whether the key is handled by an input method, so that it doesn't enter text by itself. */
+/** Returns whether an input method handles the key press. In this case, the key itself doesn't enter any text. */
 const isComposing = ({ isComposing, key, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 229 || key === 'Dead';
 
@@ -38,8 +38,8 @@ export const TYPING_EVENTS = [
 ];
 
 /**
- * Forwards what the user types into an invisible text field to the guest page. Returns the function that
- * handles the field's events.
+ * Forwards the user's keyboard input from an invisible text field to the guest page. Returns the function that handles
+ * the field's events.
  */
 export function createTypingForwarder(
   field: HTMLTextAreaElement,

@@ -19,7 +19,7 @@ export function watchElementLayout(
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
-    // Keeps the guest page's previous size while the element is hidden and has none.
+    // A hidden element has no size. The guest page then keeps its previous size.
     if (clientWidth > 0 && clientHeight > 0) size = { width: clientWidth, height: clientHeight };
     if (!size) return;
     const isShown =

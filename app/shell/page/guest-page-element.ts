@@ -59,7 +59,7 @@ async function copyToClipboard({ text, html }: CopiedContent): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem(item)]);
 }
 
-/** A custom element that shows pictures of a guest page and forwards the user's input to it. */
+/** A custom element that displays rendered images of a guest page and forwards the user's input to the page. */
 export abstract class GuestPageElement extends HTMLElement implements GuestElementProperties {
   static readonly observedAttributes = ['inert'];
   private readonly root = this.attachShadow({ mode: 'closed', delegatesFocus: true });
@@ -112,7 +112,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   protected abstract readonly endpoint: PageEndpoint;
-  /** Returns the first message to the main process, which says which guest page the element shows. */
+  /** Returns the first message to the main process. The message says which guest page the element shows. */
   protected abstract createFirstMessage(): MessageFromGuestElement;
 
   get contentsId(): number {

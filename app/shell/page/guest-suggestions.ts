@@ -39,8 +39,8 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
 }
 
 /**
- * Replaces the browser's suggestions for text fields, which would open in an invisible window. Returns a function that
- * enters the chosen suggestion.
+ * Replaces the suggestions that the browser itself shows for text fields, because they would open in an invisible
+ * window. Returns a function that enters the chosen suggestion.
  */
 export function replaceTextFieldSuggestions(
   showSuggestions: (suggestionList: SelectBox | null) => void,

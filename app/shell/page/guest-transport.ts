@@ -1,6 +1,7 @@
 /**
  * Lets the scripts that the application injects into a guest page communicate with the main process and with the
- * window's page. These scripts run in an isolated world, so the page's own scripts can't use the connection.
+ * window's page. The injected scripts run in an isolated world, so the guest page's own scripts can't use the
+ * connection.
  */
 
 import type { Unsubscribe } from './transport';
@@ -15,7 +16,7 @@ export interface GuestEndpoint {
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
 }
 
-/** The shell wraps all injected scripts in one function, in which this variable is defined. */
+/** The main process wraps the injected scripts in a function that defines this variable. */
 declare const shellEndpoint: GuestEndpoint;
 
 export function getGuestPageConnection(): GuestEndpoint {

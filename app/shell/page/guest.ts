@@ -68,7 +68,7 @@ preventFramesFromOpeningExternalPrograms(refuseProgram);
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // Disables the browser's own context menu, which would open in an invisible window and block the page there.
 addWindowListenerThatRunsLast('contextmenu', (event) => event.preventDefault());
-// Prevents the browser from pasting on a middle click, because the guest element already does so.
+// The guest element already pastes on a middle click, so the browser must not paste as well.
 addWindowListenerThatRunsLast('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });

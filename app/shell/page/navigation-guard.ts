@@ -80,7 +80,8 @@ export function blockAndReportNavigation(connection: PageConnection): void {
     event.preventDefault();
     connection.notify({ name: 'navigation', url });
   });
-  // Makes the browser ask before it closes or leaves the page, so that the main process can decide.
+  // Makes the browser open a confirmation dialog before it closes or leaves the page. The main process answers this
+  // dialog.
   window.addEventListener('beforeunload', (event) => {
     if (navigator.userActivation.hasBeenActive) event.preventDefault();
   });

@@ -120,8 +120,8 @@ export const kdialog: DialogProgram = {
 };
 
 /**
- * Returns the arguments that run an AppleScript. Texts for the dialog must follow as separate arguments, because they
- * could be executed as code if they were part of the script.
+ * Returns the arguments that run an AppleScript. Texts that the script shows in a dialog must follow as separate
+ * arguments, because they could be executed as code if they were part of the script.
  */
 const scriptArguments = (...lines: string[]) => [
   '-e',

@@ -20,8 +20,8 @@ function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
 }
 
 /**
- * Creates a square bitmap as icon files store it: the header states twice the height, because it includes a mask, and
- * each pixel begins with blue. `claimedSide` can put a false size in the header.
+ * Creates a square bitmap in the format of icon files. In this format, the header states twice the image's height, and
+ * the first byte of each pixel is its blue value. `claimedSide` can put a false size in the header.
  */
 function bitmap(side: number, claimedSide = side): Buffer {
   const header = Buffer.alloc(40);

@@ -38,7 +38,7 @@ export async function getLargestIconPicture(
     throw new Error('The icon is too large.');
   }
 
-  // Removes all other pictures from the ICO file, because decoding them would take unnecessary time.
+  // Keeps only the largest picture of the ICO file, because decoding the others would take unnecessary time.
   const singlePictureFile = Buffer.concat([file.subarray(0, HEADER_BYTES), largestEntry, picture]);
   singlePictureFile.writeUInt16LE(1, 4);
   singlePictureFile.writeUInt32LE(picture.length, HEADER_BYTES + 8);

@@ -3,8 +3,8 @@ import type { ImageSize, ShellImage, ShellImages } from '../images';
 import { getLargestIconPicture, hasIcoSignature } from './icon-files';
 
 /**
- * The maximum number of pixels of an image that is decoded, because even a small file can contain an image that would
- * fill the memory.
+ * Images with more pixels than this aren't decoded, because even a small file can contain an image that would fill the
+ * memory.
  */
 const MOST_PIXELS = 64 * 1024 * 1024;
 const CHANNELS = 4;

@@ -105,8 +105,8 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 }
 
 /**
- * Returns whether the running application was started before the latest build. It started when its socket file was
- * created.
+ * Returns whether the running application was started before the latest build. The creation time of its socket file is
+ * used as its start time.
  */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);

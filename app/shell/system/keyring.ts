@@ -44,8 +44,8 @@ export async function getKeyFromKeyring({
   }
   const entry = openEntry();
   if (!entry) return null;
-  // If the search failed because the key store is locked, only `getPassword` can ask the user to unlock it. So rethrow
-  // the error if we may not ask.
+  // The search may have failed because the key store is locked. Only `getPassword` can ask the user to unlock it, so
+  // rethrow the error if the user must not be asked.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

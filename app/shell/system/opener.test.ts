@@ -26,7 +26,8 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
     for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
       vi.stubEnv(name, '');
     }
-    // Sets a display, because `xdg-open` would try only text browsers otherwise. The test doesn't show anything on it.
+    // Sets the environment variable `DISPLAY`, because `xdg-open` would otherwise try only text browsers. The test
+    // doesn't open any windows on this display.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
     vi.stubEnv('VOSTREL_START_SCRIPT', undefined);

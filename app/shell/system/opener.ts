@@ -41,8 +41,8 @@ async function selectInFileManager(path: string): Promise<void> {
 export function createSystemOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
-      // Checks that the address is valid. Every valid URL begins with its scheme, so the program can't mistake it for
-      // an option.
+      // Checks that the address is a valid URL. Every valid URL begins with its scheme, so the program that receives it
+      // can't mistake it for a command-line option.
       const { href } = new URL(url);
       const openAfterLateFailure = () => {
         if (isWebAddress(href)) openInBrowser(href).catch(() => {});

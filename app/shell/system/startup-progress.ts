@@ -15,8 +15,8 @@ const launched = new Promise<void>((resolve) => {
 export const markBrowserStarted = () => resolveLaunched();
 
 /**
- * Waits until the browser has been started, for at most a second. Use it to postpone work that would
- * delay the browser, but can run while the browser starts up.
+ * Waits until the browser process has been launched, for at most a second. Use it to postpone work that would delay the
+ * launch, but can run while the launched browser is loading.
  */
 export const waitForBrowserStart = (): Promise<void> =>
   Promise.race([launched, delay(LONGEST_LAUNCH_MS, undefined, { ref: false })]);

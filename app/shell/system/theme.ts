@@ -45,7 +45,10 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
-  /** Sets whether the desktop is dark. The value comes from the desktop, or was saved in the last run. */
+  /**
+   * Records whether the operating system uses a dark theme. The value was reported by the operating system, or was
+   * saved when the application last ran.
+   */
   updateSystemDark(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;

@@ -23,8 +23,8 @@ interface RenderedDiagram {
   /** The rendered diagram, or null if it can't be rendered. */
   svg: string | null;
   /**
-   * The minimum height of the diagram. It equals the height of the source text that is shown first, so that the text
-   * below doesn't move up when a smaller diagram replaces it.
+   * The minimum height of the diagram. It equals the height of the source text that is shown first. Otherwise, the
+   * content below would move up when a smaller diagram replaces the source text.
    */
   leastHeight?: number;
 }

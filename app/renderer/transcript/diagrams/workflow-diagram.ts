@@ -161,7 +161,7 @@ const KINDS = new Map<unknown, (fields: Fields) => string[]>([
   ['state', convertStates],
 ]);
 
-/** Returns the Mermaid source for a described diagram, or null if the description breaks a rule. */
+/** Returns the Mermaid source for a diagram that is described in JSON, or null if the description is invalid. */
 export function workflowDiagramToMermaid(json: string): string | null {
   try {
     const fields = readFields(JSON.parse(json));

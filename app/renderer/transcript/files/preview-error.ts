@@ -16,6 +16,8 @@ export function classifyPreviewError(error: unknown): PreviewFailure {
   return { message, retryable: TEMPORARY.test(`${code} ${message}`) };
 }
 
-/** Returns whether the error says that the file doesn't exist, on this computer or on the host's. */
+/**
+ * Returns whether the error says that a file doesn't exist. The file may be on this computer or on the host's computer.
+ */
 export const isFileMissingError = (error: unknown): boolean =>
   /\b(?:ENOENT|NOT_FOUND)\b/.test(`${Object(error).code} ${getErrorMessage(error)}`);

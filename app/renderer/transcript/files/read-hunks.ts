@@ -110,7 +110,8 @@ function createHunkReader() {
 }
 
 /**
- * Reads the hunks of one file's patch, with line numbers before and after the change. Pauses regularly for other work.
+ * Parses the hunks of one file's patch, with line numbers before and after the change. Yields regularly, so that other
+ * work can run.
  */
 export function* parseHunksInSteps(patch: string): PausableWork<DiffHunk[]> {
   const { hunks, read } = createHunkReader();

@@ -55,8 +55,8 @@ export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): numb
 }
 
 /**
- * Returns the number of pieces to render in total by the end of the next step. Each step is limited in pieces and text
- * length, so that it doesn't block the window.
+ * Returns how many pieces will have been rendered after the next step, including those from earlier steps. Each step is
+ * limited in the number of pieces and in the length of their text, so that it doesn't block the window.
  */
 function countNext(
   pieces: readonly TextPiece[],
@@ -82,8 +82,8 @@ interface GraduallyRenderedTextProps {
 }
 
 /**
- * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
- * first, so that the visible end of the text doesn't move.
+ * Renders the beginning of a long text in several steps, so that the window isn't blocked. Reserves the beginning's
+ * expected height first, so that the end of the text, which is already visible, doesn't move.
  */
 export function GraduallyRenderedText({
   text,

@@ -46,7 +46,7 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  // If the path was shortened, the line number followed the removed characters, so it isn't the path's line number.
+  // Ignores the line number if other characters separate it from the path, as in "src/a.ts/:12".
   const isShortened = path.length < matchedPath.length;
   if (!position || isShortened) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');

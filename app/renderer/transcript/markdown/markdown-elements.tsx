@@ -158,8 +158,8 @@ function Table({ children, className, columns }: TableProps) {
 const LONG_CELL = 40;
 
 /**
- * Marks cells with long text. Otherwise the browser could make their column as narrow as a single word when another
- * column contains a long word.
+ * Marks a table cell if its text is long, so that the style sheet can set a minimum width. Otherwise, the browser could
+ * make the column as narrow as a single word.
  */
 const Cell = ({ node, ...cell }: ComponentProps<'td'> & ExtraProps) => (
   <td {...cell} className={node && textOf(node).length > LONG_CELL ? 'is-long' : undefined} />

@@ -62,8 +62,8 @@ function removeLongCode(text: string) {
 }
 
 /**
- * Parses a text without the content of its long code blocks, because this content would take the parser much time.
- * Inserts the content into the result.
+ * Parses a text, but leaves out the content of its long code blocks, because parsing it would take a long time. Then
+ * inserts this content into the result.
  */
 function parseAroundCode(text: string): Root {
   if (text.length < LONG_CODE) return parser.parse(text);

@@ -213,8 +213,8 @@ const isPlain = (node: Nodes): boolean =>
   ((node.type === 'root' || node.type === 'paragraph') && node.children.every(isPlain));
 
 /**
- * Parses a prompt as markdown only if it is written in the composer's style. Other prompts may be pasted code or logs,
- * which would lose characters.
+ * Parses a prompt as markdown only if the chat's message field could have created exactly this markdown. Other prompts
+ * stay plain text, because they may be pasted code or logs, and parsing would remove characters from them.
  */
 export function parsePrompt(text: string): Root {
   if (text.length <= LONGEST_MARKDOWN && !TOO_DEEP.test(text)) {

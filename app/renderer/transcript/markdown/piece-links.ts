@@ -47,8 +47,8 @@ export function useLinkRegistry(): LinkRegistry {
 }
 
 /**
- * Returns the links and existing files in one piece of a markdown text, separated by newlines. Also registers its link
- * definitions, so that the other pieces can use them.
+ * Returns a string that lists the links and existing files in one piece of a markdown text, one per line. Also
+ * registers these links, so that other pieces can detect links with the same name.
  */
 export function useNewlineSeparatedLinks(
   pieceIndex: number,
@@ -70,7 +70,10 @@ export function useNewlineSeparatedLinks(
   return links;
 }
 
-/** If any of these links share their short name with another link in the text, returns all links with that name. */
+/**
+ * Returns all links in the text that share their short name with another link. Only considers the short names of the
+ * given links.
+ */
 export function useAmbiguousLinks(
   newlineSeparatedLinks: string,
   { linksByName }: LinkRegistry,

@@ -37,8 +37,8 @@ declare module 'mdast' {
 
 export interface LinkAndFootnoteDefinitions {
   /**
-   * Definitions to add before this piece. The parser only recognizes a reference such as `[name]` if the piece itself
-   * defines the name.
+   * The link and footnote definitions to add before a piece of markdown. The parser only recognizes a reference such as
+   * `[name]` if the text that it parses also defines the name.
    */
   placeholderDefinitions: string;
   nodes: RootContent[];
@@ -48,7 +48,10 @@ const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().t
 const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
-/** This horizontal rule ends the last footnote definition, which would otherwise include the text below it. */
+/**
+ * This horizontal rule ends the last footnote definition. Without the rule, the definition would include the text that
+ * follows.
+ */
 const END_OF_NAMES = '***\n\n';
 
 /** Continues the numbering of footnotes when a long text is rendered in several parts. */
@@ -83,8 +86,8 @@ function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean
 }
 
 /**
- * Adds a piece's footnote references to `counts`. Returns the counts without this piece, so that its numbering starts
- * after that of the earlier pieces.
+ * Adds the footnote references in one piece of a text to `counts`. Returns the previous counts of these footnotes, so
+ * that their numbering continues from the earlier pieces.
  */
 function countFootnoteReferences(
   piece: string,

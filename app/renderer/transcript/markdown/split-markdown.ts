@@ -1,6 +1,9 @@
 import { createCodeFenceFinder } from './normalize-markdown';
 
-/** The minimum length of a piece. Rendering shorter pieces separately would take more time than it saves. */
+/**
+ * The minimum length of the pieces into which a markdown text is split. Rendering shorter pieces separately would take
+ * more time than it saves.
+ */
 const PIECE_LENGTH = 300;
 
 /** Matches a line that may still belong to a list, although a blank line precedes it. */
@@ -19,7 +22,9 @@ const LONG_PARAGRAPH = 10_000;
 const HEADING = /^ {0,3}#{1,6}\s/;
 /** Matches a line that can't be part of a paragraph, such as a heading or a list item. */
 const NO_PARAGRAPH = /^\s*(?:[#<=>]|[-*+•◦–—]\s|\d+[.)]\s|[-:|\s]+$)/;
-/** Matches a line of ordinary text, before which a paragraph can be split without changing its meaning. */
+/**
+ * Matches a line that begins like ordinary text, not like markdown. A long paragraph can be split before such a line.
+ */
 const PLAIN_LINE = /^[\p{L}\p{N}({"'/$]/u;
 
 /**

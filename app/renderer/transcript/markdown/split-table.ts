@@ -25,8 +25,8 @@ function columnWidths(rows: readonly string[], count: number): string {
 }
 
 /**
- * Splits a table into pieces of a few rows each. A table with many columns stays in one piece. Returns null if such a
- * table is too long for that, or if the lines aren't a table.
+ * Splits a table into pieces of a few rows each. Keeps a table with many columns in one piece, or returns null if that
+ * piece would be too long. Also returns null if the lines aren't a table.
  */
 export function splitTableByRows(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));

@@ -4,7 +4,10 @@ import { splitTableByRows } from './split-table';
 
 /** Rendering a text of this length at once would block the window. */
 export const LONG_TEXT = 100_000;
-/** In a long text, single blocks of at least this length are split as well. */
+/**
+ * The length from which a single paragraph, list or table is split into several pieces. Only applies to texts of at
+ * least `LONG_TEXT` characters.
+ */
 const LONG_BLOCK = 20_000;
 
 export interface TextPiece {

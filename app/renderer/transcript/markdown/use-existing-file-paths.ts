@@ -21,7 +21,8 @@ function useDefaultExistence(projectPath: string | undefined): FileExistenceChec
 }
 
 /**
- * Returns the paths mentioned in a text that can become links: the file exists, and there is a function that opens it.
+ * Returns those paths in a text that can be shown as links, because the file exists and there is a function that opens
+ * it.
  */
 export function useExistingFilePaths(
   tree: Root,

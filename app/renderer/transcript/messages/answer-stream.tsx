@@ -13,8 +13,8 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * When an answer ends, animates the change from the incomplete to the complete text's height. While this returns true,
- * keep rendering the incomplete text, because its height is still needed.
+ * When an answer ends, animates the change from the incomplete text's height to the complete text's height. While this
+ * hook returns true, keep rendering the incomplete text, because its height must still be measured.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,
@@ -45,7 +45,7 @@ interface AnswerStreamProps {
   onRetry?: () => Promise<void>;
 }
 
-/** Shows a text of the agent, which may still be growing. */
+/** Shows a text that the agent writes. The text may still be incomplete. */
 export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists, onOpenSettings } =
     useTranscriptActions();

@@ -34,7 +34,7 @@ export interface TranscriptActions
   onOpenArtifactWith?(path: string, options: ArtifactOpenOptions): Promise<void>;
   onOpenWireframe?(wireframe: WireframeRef): void;
   onOpenSettings?(section: SettingsSectionLink): void;
-  /** Sends a failed prompt again, or repeats the whole turn. */
+  /** If the turn's prompt couldn't be sent, sends it again. Otherwise, repeats the whole turn. */
   onRetryMessage?(turnId: string): Promise<void>;
   /** Removes a failed prompt from the chat. */
   onDismissPrompt?(commandId: string): void;

@@ -3,7 +3,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 
 export type RowVirtualizer = Virtualizer<HTMLElement, HTMLElement, string>;
 
-/** The height of a row's margins, time and buttons. */
+/** The total height of a row's margins, timestamp and buttons. */
 const HEIGHT_WITHOUT_TEXT = 60;
 const CHARACTERS_PER_PIXEL = 3;
 /** The height of a collapsed prompt. Long prompts are collapsed at first. */

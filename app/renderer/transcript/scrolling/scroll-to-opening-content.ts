@@ -15,8 +15,8 @@ function heightsAround(line: Element, row: Element) {
 }
 
 /**
- * Scrolls to the content that a click on a line is about to expand, and keeps the line itself visible. Must be called
- * before the content expands. Returns a function that stops this.
+ * Scrolls to the content that a click on a line expands, but keeps the line itself visible. Call this function before
+ * the content expands. Returns a function that stops the scrolling.
  */
 export function keepExpandingContentInView(
   scroller: HTMLElement,

@@ -3,8 +3,8 @@ import './search-history-bar.css';
 import type { SearchHistory } from './use-search-history-window';
 
 /**
- * Tells the user that an older part of the conversation is shown, and has buttons to move to earlier, later or the
- * latest messages.
+ * Tells the user that an older part of the conversation is shown. Its buttons move to earlier, later or the latest
+ * messages.
  */
 export function SearchHistoryBar({ history }: { history: SearchHistory }) {
   const { window, loading, error } = history;

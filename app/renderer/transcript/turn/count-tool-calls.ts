@@ -82,7 +82,7 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
 
 const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
-/** Returns a tool call's category and the data from which the summary counts it. */
+/** Returns a tool call's category, and the data that the summary needs to count the call. */
 function countCall(call: ToolCall): CountedCall {
   const cached = countedCalls.get(call);
   if (cached) return cached;

@@ -45,7 +45,8 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   const role = readText(values.role);
   const title = readText(values.title);
   const task = firstLineOf(readText(values.task));
-  // A subagent without a role is named by its title, so its task is preferred as the explanation.
+  // If a subagent has no role, its title is used as its name. The reason is then its task, if there is one, so that the
+  // title isn't shown twice.
   const reason = role ? title || task : task || title;
   return {
     role,
@@ -55,7 +56,10 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   };
 }
 
-/** Describes tool calls that started subagents in one sentence. Returns null if any of the calls did something else. */
+/**
+ * Summarizes in one sentence the tool calls that started subagents. Returns null if any of the calls did something
+ * else.
+ */
 export function delegatedTaskActivity(calls: readonly ToolCall[]): DelegatedTaskActivity | null {
   const agents = calls.map(readDelegatedAgent).filter((agent) => agent !== null);
   if (agents.length === 0 || agents.length < calls.length) return null;

@@ -34,8 +34,8 @@ const TARGET_FIELDS = [
 ];
 
 /**
- * Describes what a tool call works on, such as a file, based on its arguments. Used for calls that don't describe this
- * themselves.
+ * Determines from a tool call's arguments what the call works on, such as a file. Used for failed calls that don't
+ * state this themselves.
  */
 export function describeToolCallTarget(argumentsJson: string | undefined): string {
   const values = parseToolCallArguments(argumentsJson) ?? {};
@@ -68,7 +68,7 @@ function fileReadByCommand(command: string): string | undefined {
   return undefined;
 }
 
-/** Returns the file that the call read, if its arguments contain it. */
+/** Returns the path of the file that a tool call has read, if the call's arguments contain this path. */
 export function findPathOfReadFile(toolArgumentsJson: string | undefined): string | undefined {
   const { file_path, command } = parseToolCallArguments(toolArgumentsJson) ?? {};
   if (typeof file_path === 'string') return file_path;

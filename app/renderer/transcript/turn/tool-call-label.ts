@@ -44,8 +44,8 @@ function findTarget(call: ToolCallWords, verb: string): string {
 }
 
 /**
- * Returns the texts with which a row describes a tool call. If the agent has described the call itself, the row shows
- * only that.
+ * Returns the texts with which a row describes a tool call. If the agent has provided a description of the call, the
+ * row shows only this description.
  */
 export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
   const description = call.actionDescription?.trim();

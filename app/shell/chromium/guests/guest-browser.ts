@@ -29,7 +29,10 @@ export interface GuestPage {
   reportRefusedProgram(): void;
 }
 
-/** Switches that turn off the network, by sending all requests to a proxy on port 0, where no server can listen. */
+/**
+ * Command-line switches that disable network access. They send all requests to a proxy on port 0, where no server can
+ * listen.
+ */
 const OFFLINE_SWITCHES = [
   '--proxy-server=http://127.0.0.1:0',
   '--proxy-bypass-list=<-loopback>',
@@ -217,8 +220,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // Partitions without storage share one browser, so headers for one of them would apply to the pages of all. Sets
-    // headers only for partitions with storage.
+    // Sets headers only for partitions with storage. Partitions without storage share one browser, so headers for one
+    // of these partitions would also apply to the pages of the others.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }

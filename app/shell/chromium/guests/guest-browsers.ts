@@ -20,7 +20,10 @@ interface Entry {
   idle?: NodeJS.Timeout;
 }
 
-/** How long an unused browser keeps running, because the user often opens the next guest page soon. */
+/**
+ * How long an unused browser keeps running. It isn't closed at once, because the user often opens the next guest page
+ * soon.
+ */
 const IDLE_MS = 60_000;
 
 /** Returns a valid folder name that is different for each partition. */

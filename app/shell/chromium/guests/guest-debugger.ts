@@ -12,8 +12,8 @@ interface Attachment {
 }
 
 /**
- * A debugging session for the application. It is separate from the shell's own session, so that enabling or disabling a
- * feature in one of them doesn't affect the other.
+ * A debugging session with a guest page, for code outside of `app/shell`. It is separate from the session that
+ * `app/shell` itself uses, so that enabling or disabling a feature in one session doesn't affect the other.
  */
 export class ChromiumDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attachment: Attachment | null = null;

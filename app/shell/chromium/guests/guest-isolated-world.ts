@@ -15,8 +15,8 @@ import { EmbeddedFrames } from './embedded-frames';
 import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
 
 /**
- * The name of the global function through which the shell's scripts call the main process. The scripts remove this
- * function when they start.
+ * The name of a global function that sends messages to the main process. The injected scripts move it into a local
+ * variable when they start.
  */
 const BINDING = '__shellBinding';
 
@@ -40,7 +40,10 @@ interface EmbeddedWorld {
   frameId: string;
 }
 
-/** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
+/**
+ * Runs the application's scripts in a guest page, and exchanges messages with them. These scripts are isolated from the
+ * page's own scripts.
+ */
 export class GuestIsolatedWorld {
   /**
    * The prefix of synchronous requests, which the shell's scripts send by calling `window.prompt`. The page itself

@@ -46,7 +46,7 @@ export class GuestScreencast {
     this.page.send('Page.stopScreencast').catch(() => {});
   }
 
-  /** Must be called each time the window has drawn a picture. Otherwise, the window soon gets no more pictures. */
+  /** Must be called each time the window has drawn a frame. Otherwise, the window soon stops receiving frames. */
   drawn(): void {
     this.undrawn = Math.max(0, this.undrawn - 1);
     this.send();

@@ -284,7 +284,8 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Doesn't check a page that is loading another document, because it can't respond even if it isn't stuck.
+    // Returns early if the page is still loading another document. The page can't respond during that time, so a
+    // missing response wouldn't mean that it is stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -392,8 +393,9 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a screenshot of the page. If the page emulates another device, the browser enlarges it for the screenshot and
-   * sometimes leaves it enlarged. Clicks would then miss their targets, so this restores the size.
+   * Takes a screenshot of the page. If the page emulates another device, the browser enlarges the page for the
+   * screenshot, and sometimes leaves it enlarged. Clicks would then miss their targets, so this method restores the
+   * page's size.
    */
   override async capture(): Promise<ShellImage> {
     try {

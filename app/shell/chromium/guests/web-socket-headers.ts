@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ProtocolConnection } from '../../../../base/node/browser-protocol';
 
 export interface WebSocketHeaders {
-  /** The address pattern of the requests that get these headers, such as "wss://*.example.com/*". */
+  /** The URL pattern of the WebSocket requests to which `headers` are added, such as "wss://*.example.com/*". */
   address: string;
   headers: Record<string, string>;
 }
