@@ -1,7 +1,7 @@
 /**
- * A search that ignores case, the width of characters, and whether accented letters are stored as one or two
- * characters, as in names of files from a Mac. It searches the original text, so that the positions of the results are
- * correct.
+ * A search that ignores case and the width of characters. It also ignores whether an accented letter is stored as one
+ * character or as two, as in file names on macOS. It searches the original text instead of a normalized copy, so that
+ * the positions of the results are correct.
  */
 
 /** The Unicode range that contains the full-width and half-width forms of characters, from "！" to "ﾟ". */
@@ -16,7 +16,10 @@ const usualWidths = new Map(
 );
 const otherWidths = new Map([...usualWidths].map(([character, usual]) => [usual, character]));
 
-/** Returns a text in its most common form, with characters of the usual width and composed letters. */
+/**
+ * Normalizes the Unicode characters of a text. Full-width and half-width variants become characters of the usual width,
+ * and decomposed letters become composed ones.
+ */
 export const normalizeUnicodeForSearch = (phrase: string): string =>
   Array.from(phrase, (character) => usualWidths.get(character) ?? character)
     .join('')

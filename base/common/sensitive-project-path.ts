@@ -41,8 +41,8 @@ export function doesPathSuggestSecret(path: string): boolean {
 
 /**
  * Returns whether a project file may contain a secret, judging by its path. Such files are left out of backups, first
- * commits and chats that move to the cloud. Source code is kept if only its folder's name is suspicious, because the
- * build needs it.
+ * commits and chats that move to the cloud. Returns false for source code if only the name of its folder suggests a
+ * secret, because the build needs the file.
  */
 export const isSensitiveProjectPath = (path: string): boolean =>
   doesPathSuggestSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));

@@ -1,7 +1,7 @@
 /**
- * Lets concurrent callers share one run of an operation. A forced call needs a run that starts after the call, so all
- * forced calls made during a run share one further run. With `sharesForced`, a forced call also accepts a forced run
- * that has already started.
+ * Lets concurrent callers share one run of an operation. A forced call doesn't use the result of a run that has already
+ * started. It waits for the next run, which it shares with all other forced calls made in the meantime. With
+ * `sharesForced`, a forced call also accepts a run that has already started, if that run was forced too.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;

@@ -50,7 +50,7 @@ const WORD = new RegExp(
 );
 
 /**
- * Splits a text into words, together with the whitespace and punctuation around them. Each Chinese or Japanese letter
- * counts as a word.
+ * Splits a text into words, together with the whitespace and punctuation around them. Each Chinese or Japanese
+ * character counts as a word.
  */
 export const splitIntoWords = (text: string): string[] => text.match(WORD) ?? [];

@@ -28,7 +28,10 @@ export const getBrowserSwitchesForFasterMemoryAllocation = (
   '--js-flags=--min-semi-space-size=16',
 ];
 
-/** Switches that prevent questions at the first start, updates, and connections to the browser's vendor. */
+/**
+ * Command-line switches that prevent the browser from asking questions at its first start, updating itself, and
+ * connecting to its vendor.
+ */
 const QUIET_SWITCHES = [
   '--no-first-run',
   '--no-default-browser-check',

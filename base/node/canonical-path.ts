@@ -42,8 +42,8 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // Normalizes paths only if the file system ignores case. Elsewhere, the changed path could lead to another file or to
-  // none.
+  // Normalizes paths only on file systems that ignore case. On other file systems, a normalized path could refer to
+  // another file or to none.
   const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
   const absolutePath = adaptPath(resolve(path));

@@ -28,8 +28,8 @@ const IN_ONE_PIPE = 'exec "$0" -c "$1" 2>&1';
  */
 const OUTPUT_END_MS = 100;
 /**
- * How long to wait for the remaining output after the background processes have been ended too. On a busy computer,
- * reading it may take a while.
+ * How long to wait for the remaining output after all processes of the command have been ended. On a busy computer,
+ * reading the output may take a while.
  */
 const DRAIN_MS = 5000;
 

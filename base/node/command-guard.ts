@@ -60,8 +60,8 @@ export class CommandGuard {
   #input: Writable | null = null;
 
   /**
-   * `mark` identifies the commands of this process: all of them have an environment variable that begins with this text
-   * ("NAME=value").
+   * `mark` identifies the commands of this process: the environment of each command contains an entry ("NAME=value")
+   * that begins with `mark`.
    */
   constructor(private readonly mark?: string) {}
 
@@ -77,8 +77,8 @@ export class CommandGuard {
   #start(): Writable {
     const mark = this.mark ?? `VOSTREL_GUARD=${this.environment.VOSTREL_GUARD}`;
     const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', mark], {
-      // Prevents signals to this process's group, such as that of Ctrl+C, from ending the guard. It must outlive this
-      // process to end the remaining commands.
+      // Starts the guard in its own process group, so that Ctrl+C doesn't end it together with this process. The guard
+      // must outlive this process, because it ends the commands that are still running.
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
       env: { PATH: `${process.env.PATH}:/usr/bin:/bin` },

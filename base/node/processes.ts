@@ -97,7 +97,8 @@ export async function listProcesses(): Promise<ProcessIdentity[]> {
     ['-axo', 'pid=,ppid=,pgid=,stat=,time=,lstart='],
     { env: getNeutralLocaleEnvironment(), timeoutMs: 2000 },
   );
-  // Throws an error, because an empty list would mean that all processes have ended.
+  // If `ps` has failed, throws an error instead of returning an empty list. An empty list would mean that all processes
+  // have ended.
   if (code !== 0)
     throw new Error(`The running processes could not be listed (${failure ?? code}).`);
   return parseProcessList(stdout.toString());

@@ -78,7 +78,7 @@ function mergeOverlapping(ranges: TextRange[]): TextRange[] {
 /** Removes a project's secrets from the output of its programs. */
 export class Redaction {
   readonly secrets: readonly string[];
-  /** The length of the longest form in which a secret may occur. */
+  /** The length of the longest form of a secret. For example, a secret gets longer when it is encoded for a URL. */
   readonly longest: number;
   private readonly rules = new Map<string, Rule[]>();
   private readonly startLengths: readonly number[];

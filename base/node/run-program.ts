@@ -88,8 +88,8 @@ class OutputBeginning {
 }
 
 /**
- * Matches the arguments that git passes to programs that may ask the user something: gpg, ssh-keygen or their
- * replacements for signing, and credential helpers.
+ * Matches the arguments that git passes to programs that may ask the user for input. These are credential helpers and
+ * signing programs, such as gpg and ssh-keygen.
  */
 const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
 
@@ -105,7 +105,8 @@ async function findProgramAskingUser(group: number): Promise<string | null> {
     stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm),
     ([, groupId, pid, name = '', args = '']) => ({ groupId: Number(groupId), pid, name, args }),
   );
-  // Uses the last match, because a shell that has started the program has the same text in its arguments.
+  // Uses the last match. An earlier match can be the shell that has started the program, because its arguments contain
+  // the same text.
   const program = processes.findLast(
     ({ groupId, args }) => groupId === group && ASKS_USER.test(args),
   );

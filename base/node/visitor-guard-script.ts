@@ -22,8 +22,8 @@ To allow such connections, for example from a reverse proxy, start this server i
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. After a reset, we can't tell which user the client belongs to,
- * but data it sent earlier can still be read.
+ * Returns whether the client has reset the connection. Data that the client sent before the reset can still be read,
+ * but the user to which the client belongs can no longer be determined.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
@@ -77,15 +77,16 @@ subscribe('net.server.socket', (message) => {
     // Connections to a Unix socket have no address. They are accepted, because they can't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // Also refuses a client that has already disconnected, whose owner is reported as "nobody". It may belong to
-    // another user, and its request could still change something.
+    // Also refuses a client whose owner is reported as "nobody" because the client has already disconnected. The client
+    // may belong to another user, and its request could still change something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
     if (end !== 'other-user' || hasPrintedNotice) return;
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if the user who opened it can't be determined.
+    // Accepts the connection if the check fails, for example because the system has no connection tables. Otherwise,
+    // the server would refuse even the current user.
   }
 });
 

@@ -9,13 +9,16 @@ export function restrictNewServersToCurrentUser(scriptPath: string): void {
   if (process.platform === 'linux') script = scriptPath;
 }
 
-/** Puts a path in quotes only if necessary, because some programs split NODE_OPTIONS at every space. */
+/**
+ * Puts a path in quotes only if necessary, because some programs don't support quotes in NODE_OPTIONS, but split it at
+ * every space.
+ */
 const quoted = (path: string) =>
   /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
 
 /**
- * Returns the value of NODE_OPTIONS for a server. It consists of the option that loads the script, and of the server's
- * own options.
+ * Returns the value of NODE_OPTIONS for a server. It makes Node.js load the script that refuses connections from other
+ * users, and also contains the server's own options.
  */
 export const createNodeOptionsForRestrictedServer = (
   ...ownOptions: (string | undefined)[]

@@ -79,8 +79,8 @@ export class Credentials {
     for (const secret of this.#secrets) {
       if (clean.includes(secret)) clean = clean.replaceAll(secret, '[redacted]');
     }
-    // Also removes sign-in tokens that commands may print. They aren't among the known secrets, because this process
-    // never gets them: git gets its token from the desktop, and `gh` has its own.
+    // Also removes sign-in tokens that commands may print. This process doesn't know their values, because git gets its
+    // token from the desktop application, and `gh` has its own.
     return clean.replace(SIGN_IN_TOKEN, '[redacted]');
   }
 }

@@ -23,7 +23,7 @@ const faultSchema = z.record(
       .optional(),
     /** Whether the simulated fault occurs after the call has done its work, instead of before. */
     after: z.boolean().default(false),
-    /** How many calls have the fault. By default, all of them. */
+    /** The number of calls in which the fault occurs. By default, it occurs in all calls. */
     times: z.number().int().positive().optional(),
   }),
 );
@@ -44,8 +44,8 @@ export function createFaultInjector(faultsJson: string | undefined): FaultInject
     if (!fault || fault.times === 0) return await work();
     if (fault.times !== undefined) fault.times--;
     await sleep(fault.late_ms);
-    // If `after` is set, the fault happens after the work was done. It must be combined with `crash`, `hang` or `fail`,
-    // which end the call here. Otherwise, the work would be done twice.
+    // If `after` is set, the fault happens after the work was done. `after` must be combined with `crash`, `hang` or
+    // `fail`, which end the call here. Without one of them, the code below would do the work a second time.
     if (fault.after) await work();
     if (fault.crash) process.kill(process.pid, 'SIGKILL');
     if (fault.hang) await new Promise(() => {});

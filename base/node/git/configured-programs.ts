@@ -88,7 +88,8 @@ async function findProgramsInSettingsFile(
   seen.add(file);
 
   const readFromFile = async (...options: string[]) => {
-    // Runs git in the root folder, so that it doesn't read the settings of the repository that is being checked.
+    // Runs git in the root folder of the file system, so that git doesn't read the settings of the repository that is
+    // being checked.
     const gitArguments = ['config', '--file', file, '--null', ...options];
     const output = await runGit(gitArguments, parse(file).root, { preserveOutput: true });
     return parseGitSettings(output);
@@ -100,8 +101,8 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
-    // Also reports the setting that includes a file from the project, because a later `git pull` could add programs to
-    // that file.
+    // Also reports a setting that includes another settings file from the project. A later `git pull` could change that
+    // file so that git runs a program.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }

@@ -25,8 +25,8 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns the staged files, except those staged by an unfinished merge, cherry-pick, rebase or revert. Leaving those
- * out of the next commit would delete them for everyone.
+ * Returns the staged files that can be left out of the next commit. A file that was staged by an unfinished merge,
+ * cherry-pick, rebase or revert must stay in the commit, because the commit would otherwise delete it for everyone.
  */
 async function withoutAppliedFiles(
   root: string,
@@ -164,8 +164,8 @@ export function describeFilesNewlyExcludedFromCommits(
 }
 
 /**
- * Returns a message about all environment files that are left out of commits, for a user who finds nothing to commit.
- * Files that the project's own rules ignore aren't mentioned.
+ * Returns a message that explains to a user why there is nothing to commit. It names the environment files that are
+ * left out of commits because of ignore rules that Vostrel has added.
  */
 export async function describeFilesExcludedFromCommits(folder: string): Promise<string> {
   const root = getCheckoutRoot(folder);

@@ -35,8 +35,8 @@ async function findMissingSettings(folder: string, gitPath: string, env: NodeJS.
 }
 
 /**
- * Returns the settings that make git wait until its files are on the disk, except for those that the user has
- * configured.
+ * Returns the settings that make git wait until its files are written to the disk. Leaves out the settings that the
+ * user has configured.
  */
 export function getFsyncSettingsNotSetByUser(
   folder: string,
@@ -84,8 +84,8 @@ export async function flushChangedBranchesToDisk(
 }
 
 /**
- * Waits until the branches that a git command has moved are on the disk. Never throws, because the command itself has
- * succeeded.
+ * Waits until the changes that a git command has made to branches are written to the disk. Never throws, because the
+ * command itself has succeeded.
  */
 export async function flushBranchesChangedByGitCommand(
   folder: string,

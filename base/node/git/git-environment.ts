@@ -173,8 +173,8 @@ export function resolveGitBinaryPath(
 }
 
 /**
- * Sets `GIT_EXEC_PATH` if the chosen git is one that comes with the application. It isn't in the folder for which it
- * was built, so it can't find its helper programs by itself.
+ * Sets `GIT_EXEC_PATH` if the chosen git is bundled with the application. The bundled git can't find its helper
+ * programs by itself, because it isn't in the folder for which it was built.
  */
 export function configureBundledGitEnvironment(
   gitPath: string,

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
-/** Some of the explanations below must always be shown to the user. Returns whether a message is one of those. */
+/** Returns whether a message is one of the explanations below that must always be shown to the user. */
 export const isAlreadyExplainedGitError = (message: string): boolean =>
   /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 

@@ -13,7 +13,7 @@ export interface GitProcess {
   command: string;
   /** The working directory, if the operating system reveals it. */
   folder?: string;
-  /** The git folder of the repository that the process changes, if that is certain. */
+  /** The git folder of the repository that the process changes. Undefined if it can't be determined reliably. */
   gitFolder?: string;
 }
 
@@ -53,8 +53,8 @@ function readWorkingDirectory(pid: string): string | undefined {
 }
 
 /**
- * Returns the git folder of the repository that a running git process changes, or undefined if it is uncertain.
- * `commandLine` has a NUL byte after each word.
+ * Returns the git folder of the repository that a running git process changes, or undefined if this folder can't be
+ * determined reliably. `commandLine` has a NUL byte after each word.
  */
 function findGitFolderOfProcess(
   pid: string,

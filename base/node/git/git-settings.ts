@@ -148,8 +148,9 @@ export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] =
 ];
 
 /**
- * Returns the environment for git commands that the application itself runs, unlike those of agents. Git prints its
- * messages in English, because the application parses them. The user's character encoding stays, because hooks need it.
+ * Returns the environment for git commands that the application itself runs. Git commands of agents don't use it. Git
+ * prints its messages in English, because the application parses them. The user's character encoding stays, because
+ * hooks need it.
  */
 export const createGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv =>
   withGitSettings({ ...env, LANGUAGE: 'en' }, [

@@ -6,9 +6,9 @@ import { findGitFolder, getCheckoutRoot, resolveCommonGitFolder } from './git-fo
 import { type GitRunOptions, runGit } from './run-git';
 
 /**
- * Turns off git's setting `core.ignorecase` if the disk distinguishes upper case from lower case. Git sets it once,
- * when it creates a repository, so it is wrong after the repository was copied from another computer. A file that is
- * renamed only by case would then be missing from the next commit.
+ * Turns off git's setting `core.ignorecase` if the disk distinguishes upper case from lower case. Git chooses the
+ * setting's value only when it creates a repository, so the value can be wrong after the repository was copied from
+ * another computer. If a user then renames `Logo.png` to `logo.png`, the next commit would lack this file.
  */
 export async function correctIgnoreCaseSetting(
   checkout: string,

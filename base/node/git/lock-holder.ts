@@ -46,7 +46,7 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
   const gits = await findPossibleLockHolders(lock).catch(() => []);
   const holder = gits.find(({ folder }) => folder === checkout) ?? gits[0];
   if (!holder) return null;
-  // Shortens the command line, because that of a commit may contain the whole message.
+  // Shortens the command line, because the command line of `git commit` may contain the whole commit message.
   const command = holder.command.replace(/\s+/g, ' ').slice(0, 80);
   return `“${command}” (process ${holder.pid})`;
 }

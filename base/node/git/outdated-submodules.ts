@@ -74,7 +74,8 @@ export async function wasSubmoduleCommitEverReferenced(
 }
 
 /**
- * Returns when a checkout was moved to its current commit, in seconds since 1970, or null if the reflog doesn't say.
+ * Returns the time at which a checkout was moved to its current commit, in seconds since 1970. Returns null if the
+ * reflog doesn't contain this time.
  */
 async function readCheckoutTime(folder: string, commit: string): Promise<string | null> {
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
@@ -112,8 +113,8 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await runGitAndSplitOutputAtNul(list, root, { gitPath });
   let hasMoved = false;
-  // Git prints two fields for each change: first the modes and commits, then the path. In a submodule (mode 160000),
-  // the first of the commits is the one that the project expects.
+  // Git prints two fields for each change: first the modes and object IDs, then the path. If the change is to a
+  // submodule (mode 160000), the first object ID is the commit that the project expects.
   for (let index = 0; index < fields.length; index += 2) {
     const [description = '', name = ''] = fields.slice(index, index + 2);
     const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];

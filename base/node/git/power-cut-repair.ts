@@ -13,12 +13,12 @@ import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleGitLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
 const NOTE_FILE = 'vostrel-mended';
-/** The messages about repairs that the user hasn't seen yet, by git folder. */
+/** Messages for the user about checkouts that were repaired after a power cut, by git folder. */
 const notesForUser = new Map<string, string>();
 const CHECK_RECORD_FILE = 'vostrel-whole';
 /**
- * The tolerance for the computer's start time. Clocks are corrected by small amounts all the time, and no computer
- * starts twice within a few seconds.
+ * The tolerance when comparing the computer's start time with other times. The start time is calculated from the clock,
+ * so it changes slightly whenever the clock is corrected.
  */
 const TOLERANCE_MS = 5000;
 /** Matches the path of a loose git object. Object IDs have 40 digits, or 64 in a repository that uses SHA-256. */
@@ -58,8 +58,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks that no object is missing from a commit's
- * history. The function skips the part of the history that the current commit shares.
+ * Returns the project folder's current commit, and a function that checks whether all git objects in another commit's
+ * history exist. The function skips commits that are also in the history of the project folder's commit.
  */
 async function createCompletenessCheck(git: Git, commonGitFolder: string) {
   const { stdout } = await git('--git-dir', commonGitFolder, 'rev-parse', '--verify', 'HEAD');
@@ -120,7 +120,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
   if (ref) {
     const branchFile = join(commonGitFolder, ref);
     const branchCommit = (await readFileIfPresent(branchFile))?.trim() ?? '';
-    // Deletes the branch's file if it is damaged, because git couldn't replace it.
+    // Deletes the branch's ref file if it is damaged, because git couldn't replace a damaged one.
     if (!COMMIT.test(branchCommit)) await rm(branchFile, { force: true });
   }
   const reason = 'reset after a power failure';
@@ -130,8 +130,8 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
 
 /**
  * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
- * next fetch creates them again. Only branches with a file of their own are checked, because these include all that
- * were updated recently.
+ * next fetch creates them again. Only branches that are stored as loose refs are checked, because these include all
+ * branches that were updated recently.
  */
 async function removeDamagedRemoteBranches(
   git: Git,
@@ -193,8 +193,8 @@ interface StartTimes {
 }
 
 /**
- * Runs `check` while the index looks old, so that git compares the contents of files. After a power cut, a file can
- * contain only zeros although its size and time are unchanged.
+ * Runs `check` in such a way that git compares the contents of files, instead of relying on their size and time. After
+ * a power cut, a file can contain only zeros although its size and time are unchanged.
  */
 async function withContentComparison<Result>(
   index: string,
@@ -205,8 +205,8 @@ async function withContentComparison<Result>(
   const firstUncertainWrite = Math.min(indexWrittenAt, startedAt) - MAX_WRITE_DELAY_MS;
   const temporaryTime = Math.max(lastCheckedStart, firstUncertainWrite);
   if (temporaryTime >= indexWrittenAt) return check();
-  // Sets the index's time back to `temporaryTime`. Git compares the contents of files that are newer than the index,
-  // instead of trusting their size and time.
+  // Sets the index's modification time back to `temporaryTime`. Git then compares the contents of all files that were
+  // modified after this time, instead of relying on their size and time.
   await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
     return await check();
@@ -219,9 +219,10 @@ async function withContentComparison<Result>(
 }
 
 /**
- * Finds files that a power cut has damaged: they are empty or too short, but have the same times as in git's index. If
- * another program had shortened them, their times would be different. Also returns the files with the right size as
- * `sameSize`, because they may still contain zeros, which the caller has to check.
+ * Finds files that a power cut has damaged: they are empty or too short, but have the same timestamps as in git's
+ * index. If another program had shortened them, their timestamps would be different. Files of the right size may also
+ * be damaged, because their content may have been replaced with zeros. They are returned as `sameSize`, and the caller
+ * has to check them.
  */
 function* findDamagedFiles(
   folder: string,
@@ -329,8 +330,8 @@ const isNewerThanStart = (gitFolder: string, startedAt: number) =>
     .some((madeAt) => madeAt > startedAt + TOLERANCE_MS);
 
 /**
- * Checks a checkout once after each start of the computer, because a power cut can only have happened before a start.
- * In a large checkout, the check takes most of a second.
+ * Checks a checkout for damage from a power cut, and repairs it. Does this only once after each start of the computer,
+ * because the check takes most of a second in a large checkout.
  */
 async function checkAfterStart(folder: string, gitFolder: string): Promise<void> {
   const record = join(gitFolder, CHECK_RECORD_FILE);

@@ -34,8 +34,8 @@ export async function withProjectGitLock<Result>(
     );
   }
 
-  // Work that was started under this lock but not awaited still sees the lock after its release. `isOver` tells it to
-  // acquire the lock again.
+  // If the operation starts other work without awaiting it, that work may continue after the lock has been released.
+  // `isOver` then shows that the work has to acquire the lock again.
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {

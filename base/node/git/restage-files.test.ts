@@ -76,8 +76,8 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
   });
 
   await commitAndKill('other.html');
-  // Gives the `git reset` a time in the next second. It must be later than the note that lists the staged files, and
-  // git records only whole seconds.
+  // Sets the time of the `git reset` to one or two seconds from now, because git records only whole seconds. The
+  // recorded time must be later than that of the file that lists the temporarily unstaged files.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restoreStagedFilesAfterCrash(chat);

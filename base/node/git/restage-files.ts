@@ -21,8 +21,8 @@ interface StagedFilesNote {
 }
 
 /**
- * Matches the name of a note. This is a file in the checkout's git folder with a list of the files that a process has
- * unstaged temporarily. Its name contains the ID of that process.
+ * Matches the names of notes, such as `vostrel-staged-1234-UUID`. A note is a file in a checkout's git folder. It lists
+ * the files that the process with the ID 1234 has temporarily unstaged.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 const pendingNotes = new Set<string>();
@@ -108,8 +108,8 @@ async function stageUncommittedFiles(gitFolder: string, notePath: string): Promi
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
-  // Files that were committed in the meantime aren't staged again, because this could restore files that the user has
-  // deleted.
+  // Skips files that were committed in the meantime. If the user has deleted such a file since then, staging it again
+  // would restore it.
   const committedFiles = new Set(
     await runGitAndSplitOutputAtNul(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
@@ -127,8 +127,8 @@ async function stageFromNote(gitFolder: string, notePath: string): Promise<void>
 }
 
 /**
- * Stages files again that a process had unstaged temporarily before it was killed. If `folder` is a worktree, also does
- * this in the project folder. Keeps what the user has changed since then. Never throws.
+ * If a process was killed after it had temporarily unstaged files, stages these files again. If `checkoutFolder` is a
+ * worktree, also does this in the project folder. Keeps what the user has changed since then. Never throws.
  */
 export async function restoreStagedFilesAfterCrash(checkoutFolder: string): Promise<void> {
   try {

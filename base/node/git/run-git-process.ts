@@ -4,8 +4,8 @@ import { createGitEnvironment, withGitSettings } from './git-settings';
 import { canGitCommandRunHooks, getGitEnvironmentWithAllowedHooks } from './worktree-hooks';
 
 /**
- * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
- * function returns, so that it survives a power cut.
+ * Runs git, or a program that runs git, with Vostrel's git settings. Returns after git's changes have been written to
+ * the disk, so that they survive a power cut.
  */
 export async function runProgramThatUsesGit(
   program: string,

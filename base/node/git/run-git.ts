@@ -23,7 +23,7 @@ export interface GitRunOptions {
   input?: string;
   /** The maximum size of each output stream. Git is stopped if it writes more. */
   maxOutputBytes?: number;
-  /** "latin1" preserves the bytes of names that aren't valid text. */
+  /** The character encoding of git's output. "latin1" preserves the bytes of file names that aren't valid UTF-8. */
   encoding?: BufferEncoding;
 }
 

@@ -121,8 +121,9 @@ export async function wasLatestMergeSquashed(
 }
 
 /**
- * Creates a stand-in for `base` whose history includes the last squash-merged commit. Merging with it prevents git from
- * applying the same changes twice.
+ * Creates a commit that replaces `base` in a merge. Its parents are `base` and the commit that was last squash-merged
+ * into `base`. Git therefore knows that `base` already contains the squash-merged changes, and doesn't apply them
+ * again.
  */
 async function createBaseWithSquashMergedCommits(
   repository: RepositoryForMerge,

@@ -24,9 +24,9 @@ function isRecent(lock: string): boolean {
 }
 
 /**
- * Deletes a lock file that a killed git process has left behind, because it would block all further changes. Returns
- * whether the lock file is gone. The file is kept if a running git process may have created it, whatever its age: a
- * commit keeps its lock while the user writes the message.
+ * Deletes a lock file that a killed git process has left behind, because it would block all further changes. Keeps the
+ * lock file if a running git process may have created it. Even an old lock file may still be in use, because a commit
+ * keeps its lock while the user writes the message. Returns whether the lock file is gone.
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
   const deadline = Date.now() + GRACE_PERIOD_MS;
@@ -44,7 +44,7 @@ export async function removeStaleLock(lockPath: string): Promise<boolean> {
 const locksIn = async (folder: string): Promise<string[]> =>
   (await readdir(folder)).filter((name) => LOCK.test(name)).map((name) => join(folder, name));
 
-/** Removes all locks that killed git processes have left in a repository, given its git folder. */
+/** Removes the lock files of killed git processes from a repository. */
 export async function removeStaleLocksInGitFolder(gitFolder: string): Promise<void> {
   const common = await resolveCommonGitFolder(gitFolder);
   const refs = join(common, 'refs');

@@ -122,8 +122,8 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const added = new Set(await listChanged(root, [baseCommit, commit], 'A'));
   let endangeredPath = await findSubmoduleThatWouldLoseWork(root, baseCommit, commit);
   endangeredPath ??= await findEndangeredStagedFile(root, added);
-  // If only one branch has new commits, the merge is a fast-forward, and `--no-overwrite-ignore` makes git protect
-  // ignored files. Only a real merge needs this check.
+  // Ignored files need a separate check only if both branches have new commits. Otherwise, the merge is a fast-forward,
+  // in which `--no-overwrite-ignore` makes git protect them.
   const bothHaveNewCommits = baseCommit !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);
   if (!endangeredPath) return;

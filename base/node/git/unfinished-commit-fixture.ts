@@ -36,8 +36,8 @@ export async function startCommitThatKeepsIndexLocked(
 }
 
 /**
- * Makes the lock file of a killed commit older than all running git processes. Otherwise, one of them could seem to
- * have created the file, which would then be kept.
+ * Gives the lock file of a killed commit an old modification time. Otherwise, the lock file could seem to belong to a
+ * git process that is still running, and wouldn't be deleted.
  */
 export const makeIndexLockLookStale = (checkout: string): Promise<void> =>
   utimes(getIndexLockPath(checkout), 1e9, 1e9);

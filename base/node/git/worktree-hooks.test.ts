@@ -55,8 +55,8 @@ it.each([
     const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'];
     expect(await runGit(ask, chat)).toBe(folder);
 
-    // Checks that the project's git hook also runs for an agent's own git commands in the project, but not in other
-    // repositories that it creates.
+    // Checks that the project's git hook runs when an agent commits in the project, but not when the agent commits in
+    // another repository.
     const env = withGitSettings(process.env, await getHookPathSettings(chat, 'git'));
     const other = join(chat, 'other');
     await runGit(['init', '-q', other], chat);

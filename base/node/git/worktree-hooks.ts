@@ -20,9 +20,10 @@ const escapePattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
 
 /**
- * Returns the settings that a linked worktree needs if `core.hooksPath` is a relative path such as `.git/hooks`. In a
- * linked worktree, `.git` is a file, so git would find no hooks. The settings contain the absolute path instead. They
- * apply only to this repository's worktrees, because a command may use other repositories too.
+ * Returns the settings with which git finds a repository's hooks in linked worktrees. If `core.hooksPath` is a relative
+ * path such as `.git/hooks`, git finds no hooks there, because `.git` is a file in a linked worktree. The settings
+ * therefore contain the absolute path. They apply only to this repository's worktrees, so that they don't affect other
+ * repositories that the same command uses.
  */
 export async function getHookPathSettings(
   folder: string,

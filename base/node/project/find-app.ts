@@ -10,8 +10,9 @@ import type { ProjectFiles } from './project-files';
 export type App = { script: string } | { pages: string };
 
 /**
- * Files that show that a build has created a server. If other tools create a file with the same name, it counts only if
- * the project depends on the package in `madeBy`. An asterisk stands for any folder name.
+ * Files that show that a build has created a server. If `madeBy` is set, other tools may create a file with the same
+ * name, so the file counts only if the project depends on the package in `madeBy`. An asterisk stands for any folder
+ * name.
  */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
@@ -66,7 +67,10 @@ async function expandPattern(files: ProjectFiles, pattern: string): Promise<stri
   return names.filter((name) => !name.includes('.')).map((name) => prefix + name + suffix);
 }
 
-/** Returns the first server or folder with pages that exists in the project, or null if there is none. */
+/**
+ * Returns the server that the project's build has created. If there is none, returns a folder with static pages, or
+ * null if the project has no such folder either.
+ */
 export async function findAppServerOrStaticPages(
   projectFiles: ProjectFiles,
   pageFolders: readonly string[] = PAGE_FOLDERS,
@@ -101,7 +105,8 @@ const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
  * Finds a built page in a folder with an unusual name. With `title`, searches the top two levels of folders for a page
- * with that title. Without it, searches only top-level folders, because deeper pages may belong to a server.
+ * with this title. Without `title`, searches only top-level folders, because a page in a deeper folder, such as
+ * `client/dist`, may not work without a server.
  */
 async function findBuiltPage(
   files: ProjectFiles,
@@ -138,7 +143,7 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
     : findAppServerOrStaticPages(builtFiles, FALLBACK_FOLDERS);
 }
 
-/** Finds the app in a project that has been built. */
+/** Finds the server or the static pages to publish, after the project has been built. */
 export async function findAppToPublish(
   projectFiles: ProjectFiles,
   filesWrittenByBuild: ProjectFiles,
@@ -158,7 +163,7 @@ export async function findAppToPublish(
 
 /**
  * Returns whether a project lacks the server that it needs. This is the case for new projects with SvelteKit or
- * Hydrogen, because their authors have to choose a server before they publish.
+ * Hydrogen, because users of these frameworks have to choose a server before they publish.
  */
 const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||

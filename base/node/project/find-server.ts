@@ -87,8 +87,8 @@ const FUNCTION: ServerSigns = {
 };
 
 /**
- * Matches names that aren't searched as folders: installed packages, tests and examples. Also skips names that contain
- * a dot, because they usually belong to files.
+ * Matches the names of folders that aren't searched: installed packages, tests and examples. Also matches names that
+ * contain a dot, because they usually belong to files.
  */
 const IGNORED_FOLDERS =
   /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
@@ -137,8 +137,8 @@ async function findServerInFolder(
 }
 
 /**
- * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
- * server.
+ * Finds a server program in the project's top folder that does more than serve static files. The project's pages may
+ * not work without it.
  */
 export const findApplicationServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));

@@ -89,8 +89,8 @@ export function findFolderNamedLikeBuildOutput(path: string, isDirectory: boolea
 }
 
 /**
- * Returns whether a path is in a folder of generated files, such as build output. Some folder names are also used for
- * the user's own files: `isKept` tells whether that is the case. Without it, such folders count as generated.
+ * Returns whether a path is in a folder of generated files, such as build output. A folder such as `build` may also
+ * contain the user's own files. It doesn't count as generated if `isKept` returns true for it.
  */
 export function generatedDirectory(
   path: string,
@@ -114,8 +114,8 @@ export function generatedFile(path: string): boolean {
 }
 
 /**
- * Returns whether a path is in a folder of databases or uploaded files. Copying these while they are in use could
- * damage them.
+ * Returns whether a path is in a folder of databases or uploaded files. If an app changes such a file while it is being
+ * copied, the copy may be damaged.
  */
 export const dataDirectory = (parts: readonly string[]): boolean =>
   parts.some((part) =>

@@ -100,7 +100,8 @@ export async function suggestScriptsForMonorepo(
     const app = await findAppServerOrStaticPages(monorepoPackage.files);
     if (!app) continue;
     if ('script' in app) {
-      // Runs the start script in the package's folder, because its programs may be installed only there.
+      // Runs the start script in the package's folder, because the programs that it needs might not be installed
+      // anywhere else.
       const start = `cd ${monorepoPackage.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
       return { scripts: { start } };
     }

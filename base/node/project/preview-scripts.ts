@@ -34,8 +34,8 @@ const PAGE_TOOLS = [
 ];
 
 /**
- * Matches a command after its environment variables and options. The groups are the package manager, if there is one,
- * and the name of the script or program.
+ * Matches the beginning of a command, up to the name of the script or program that it runs. The groups are the package
+ * manager, if there is one, and this name. For example, they are "npm run " and "dev" in "NODE_ENV=test npm run dev".
  */
 const CALL =
   /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
@@ -58,7 +58,7 @@ export function isScriptOnlyForPreviews(
     const { [scriptOrProgram]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(scriptOrProgram);
-    // A "build" script doesn't start a server, so a script that calls it may still be only for previews.
+    // A script that calls a "build" script can still be only for previews, because "build" doesn't start a server.
     return scriptOrProgram === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
   });
 }

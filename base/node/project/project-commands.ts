@@ -26,8 +26,8 @@ interface ProjectCommands {
 }
 
 /**
- * The folder in which the package manager is installed. It is in `.git`, apart from the project's own files and out
- * of reach of visitors.
+ * The folder in which the package manager is installed. It is in `.git`, so that it stays separate from the project's
+ * own files, and visitors of the published app can't access it.
  */
 const MANAGER_FOLDER = '.git/package-manager';
 

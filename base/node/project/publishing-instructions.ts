@@ -26,8 +26,8 @@ const NO_APP =
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
 /**
- * Returns the instructions for a Qwik project without a server. The option `--skipConfirmation` is necessary because
- * Qwik's program would otherwise need a terminal for a question.
+ * Returns the instructions for a Qwik project without a server. Without `--skipConfirmation`, Qwik's command-line tool
+ * would ask for confirmation, which requires a terminal.
  */
 const explainQwikServer = (manager: PackageManager) =>
   `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and add "start": "node server/entry.express" to the scripts in package.json.`;
@@ -93,7 +93,8 @@ export async function explainHowToPublishServer(
     hasBuiltPages || files.has('index.html'),
   ]);
   const server = await getServerStartCommands(files, { file, language });
-  // PHP servers deliver static pages automatically, so the instructions don't mention pages.
+  // PHP servers deliver static pages automatically. For servers in other languages, the instructions tell the user to
+  // add this.
   const isPhp = language === 'php';
   // If the project has no other pages, looks for a subfolder that contains a separate frontend.
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);

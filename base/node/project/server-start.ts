@@ -149,7 +149,7 @@ async function getStartForLanguage(
   }
 }
 
-/** Returns how to start a server that no script of the project starts yet. */
+/** Returns the commands that start a server for which the project has no start script yet. */
 export async function getServerStartCommands(
   files: ProjectFiles,
   server: StartedServer,

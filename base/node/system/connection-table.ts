@@ -7,12 +7,13 @@ import type { Socket } from 'node:net';
 export const CONNECTION_TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
 
 /**
- * Who owns the program at the other end of a connection on this computer.
+ * Who owns the program at the other end of a connection on this computer, according to the system's connection tables.
  *
  * - `self`: the current user, or root, who can access everything anyway.
+ * - `other-user`: another user of this computer.
  * - `nobody`: the program has closed the connection, or hasn't accepted it yet.
- * - `away`: the tables don't contain the other end, for example because it is in a container.
- * - `unknown`: the system has no such tables.
+ * - `away`: the connection tables don't contain the other end, for example because it is in a container.
+ * - `unknown`: the system has no connection tables.
  */
 export type PeerOwner = 'self' | 'other-user' | 'nobody' | 'away' | 'unknown';
 
@@ -55,8 +56,9 @@ function formatEntry(address: string, port: number): string {
 }
 
 /**
- * Returns a function that finds the user at the other end of a connection in a connection table, or in part of one. To
- * be fast enough to run for every connection, it parses only the matching row.
+ * Returns a function that determines who owns the program at the other end of a connection. The function searches the
+ * text of a connection table, or a part of this text. To be fast enough to run for every connection, it parses only the
+ * matching row.
  */
 export function createSearchForConnectionOwner(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionAddresses,
@@ -65,8 +67,8 @@ export function createSearchForConnectionOwner(
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);
-  // The connection table has one row for each end of a connection. The other end's row starts with the other end's
-  // address, which may be IPv4 or the same address in IPv6 form.
+  // The connection table has one row for each end of a connection. The row of the other end contains the other end's
+  // address, followed by the address of this end. The table for IPv6 also contains IPv4 addresses, with a prefix.
   const possibleColumns = ['', IPV4_PREFIX].map(
     (prefix) => ` ${prefix}${remoteEntry} ${prefix}${localEntry} `,
   );

@@ -33,8 +33,8 @@ export function createUnixProcessManager(
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // If the child has exited but a process with its ID is running, the system has reused the ID. It does so only
-      // after the whole process group has ended, so there is nothing left to end.
+      // If the child has exited, a running process with its ID is a different process. The system reuses the ID only
+      // after the child's whole process group has ended, so there is nothing left to terminate.
       if (hasExited(child) && isProcessAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

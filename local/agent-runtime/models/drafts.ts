@@ -70,7 +70,8 @@ async function ask(
   if (!chosen) return null;
   // `code` is the reason why neither the selected model nor a replacement can be used.
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
-  // The rehearsal model isn't an AI, so it can't write this text.
+  // The built-in rehearsal model isn't an AI and only understands a few fixed commands, so it can't write commit
+  // messages or descriptions of pull requests.
   if (chosen.rehearsal) return null;
 
   const text = await generateTextWithModel(chosen.model, instructions, sourceText, signal).catch(

@@ -11,10 +11,7 @@ function claudeVersion(name: string): ClaudeVersion | null {
   return { family, version: Number(`${major}.${minor}`) };
 }
 
-/**
- * Returns whether a model sends progress messages separately from its answers. Only the newer Claude models do. They
- * also refuse earlier reasoning if the instructions, the tools or earlier messages have changed.
- */
+/** Returns whether a model sends progress messages separately from its answers. Only the newer Claude models do. */
 export function doesModelSendSeparateProgressMessages(modelName: string): boolean {
   const claude = claudeVersion(modelName);
   return claude !== null && claude.family !== 'haiku' && claude.version > 5;

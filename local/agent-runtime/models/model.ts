@@ -8,7 +8,7 @@ export interface OfferedTool {
   inputSchema: Record<string, unknown>;
 }
 
-/** The beginning of the note that tells the model that an earlier turn ended before it was complete. */
+/** The beginning of a note to the model, which says that an earlier turn was interrupted. */
 export const TURN_ENDED = '[This turn ended here';
 
 export interface ModelRequest {

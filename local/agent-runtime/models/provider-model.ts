@@ -23,7 +23,7 @@ globalThis.AI_SDK_LOG_WARNINGS = false;
 const REASONING_REFUSAL = /encrypted content|thinking|reasoning|signature|bound to a different/i;
 /** Matches errors about reasoning summaries, which OpenAI offers only to organizations that it has verified. */
 const SUMMARY_REFUSAL = /reasoning[ ._]summar/i;
-/** The accounts that don't get reasoning summaries. OpenAI would refuse them each time. */
+/** The accounts for which no reasoning summaries are requested, because OpenAI would refuse each such request. */
 const accountsWithoutSummaries = new Set<string>();
 
 /**
@@ -39,8 +39,9 @@ function getAssistantMessages(
     const { content } = message;
     return typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
   });
-  // Leaves out blank texts, because providers refuse messages that contain them, even messages from their own models.
-  // Keeps those with `providerOptions`, because these contain data that the provider expects in the next request.
+  // Leaves out blank texts, because providers refuse messages that contain blank texts, even if their own model wrote
+  // the message. Keeps blank texts with `providerOptions`, because these options contain data that the provider expects
+  // in the next request.
   const partsWithContent = parts.filter(
     (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
   );

@@ -64,6 +64,8 @@ export function createProviderRequestSettings(
       const thinking = {
         type: 'adaptive',
         display: 'updates',
+        // Makes the provider ignore the reasoning in earlier messages if the instructions, the tools or earlier
+        // messages have changed. Otherwise, the provider would refuse the request.
         blockBinding: { prefixMismatchBehavior: 'drop_block' },
       };
       return {

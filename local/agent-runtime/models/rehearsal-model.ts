@@ -43,7 +43,8 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Adds what the user typed as a separate property, because the message itself also describes attachments and quotes.
+ * Adds a separate property that contains only what the user typed, because the message itself also describes
+ * attachments and quotes.
  */
 export const addTextsTypedByUser = (
   message: UserModelMessage,

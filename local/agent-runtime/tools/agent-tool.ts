@@ -41,11 +41,14 @@ export interface ToolCallContext {
   folder: string;
   /** The project folder. It differs from `folder` if the chat works in a worktree. */
   project: string;
-  /** Whether the call is for a collaborator, and not for this desktop's user. */
+  /** Whether the agent is working for a collaborator, and not for the user of this computer. */
   isForGuest: boolean;
   /** Whether the model accepts pictures and documents. */
   seesFiles: boolean;
-  /** The only website whose pages the tool may use, because the user has allowed it for this call. */
+  /**
+   * The website that the user has allowed for this call. The tool can't use pages of other websites. Undefined if the
+   * user wasn't asked about a website.
+   */
   site: string | undefined;
   signal: AbortSignal;
   timeline: TurnTimeline;

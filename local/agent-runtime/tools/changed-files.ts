@@ -22,7 +22,7 @@ const LARGEST_PATCH = 50_000;
 const PATCHES_TOGETHER = 150_000;
 /** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
 const DIFF_TIME_MS = 200;
-/** The time limit for the diffs of all files that commands have changed, because there may be many. */
+/** The total time limit for computing the diffs of all files that commands have changed. */
 const DIFFS_TIME_MS = 1000;
 
 /**
@@ -63,7 +63,7 @@ interface UndoEntry {
 
 interface FormerFile {
   content: Buffer | null;
-  /** Whether the content was saved, so that the user can undo the change. */
+  /** Whether the content before the change was saved, so that the user can undo the change. */
   isKept: boolean;
 }
 
@@ -116,16 +116,17 @@ export class ChangedFiles {
   }
 
   /**
-   * Records the content of a file before it is changed. `content` is null if there was no file. `isKept` says whether
-   * the content was saved.
+   * Records the content that a file had before the turn changed it for the first time. `content` is null if the file
+   * didn't exist. `isKept` says whether the content was also saved on the disk, so that the user can undo the change.
    */
   recordPreviousContent(path: string, content: Buffer | null, isKept: boolean): void {
     if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
   }
 
   /**
-   * Records the state of the folder before the turn's first command. Must be called before each command. Commands don't
-   * report which files they change, so the changes are found later by comparing the folder with this state.
+   * Records the state of the folder before the turn's first command. Commands don't report which files they change, so
+   * the changes are found later by comparing the folder with this state. Call this function before every command: after
+   * the first call, it does nothing.
    */
   async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;

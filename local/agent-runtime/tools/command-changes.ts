@@ -30,8 +30,8 @@ export interface FileChange {
   before: Buffer | null;
   after: Buffer | null;
   /**
-   * Whether the file's name suggests that it contains secrets. The turn's message must not show such contents to
-   * others.
+   * Whether the file's name suggests that it contains secrets. The chat's transcript must not contain a diff of such a
+   * file, because other people may read the transcript.
    */
   holdsSecrets: boolean;
 }

@@ -16,7 +16,10 @@ const MARK = 'VOSTREL_COMMAND';
 export const createCommandMark = (owner: string, commandId = ''): string =>
   `${MARK}=${owner}/${commandId}`;
 
-/** Returns the PATH for commands. It includes the programs that the desktop has found for this process. */
+/**
+ * Returns the PATH for commands. It includes the folders of the programs that the desktop application has found for
+ * this process.
+ */
 function searchPath(environment: NodeJS.ProcessEnv): string {
   const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   for (const setting of [SETTING.gitPath, SETTING.ripgrepPath]) {
@@ -28,7 +31,7 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   return folders.join(delimiter);
 }
 
-/** Returns the path of a program, as a command would find it. */
+/** Returns the path of the program that an agent's shell command would run for this name. */
 export const findProgramInPath = (name: string, environment = process.env): string | undefined =>
   findProgram(name, searchPath(environment));
 
