@@ -39,7 +39,10 @@ export interface CloudServiceOptions {
   inherited?: number[];
   /** The origin of the development server's pages. It is ignored in production. */
   developmentOrigin?: string;
-  /** The folder for logs that users share. Without it, the service accepts no logs. */
+  /**
+   * The folder in which the service stores the logs that users send to it. Without this folder, the service accepts no
+   * logs.
+   */
   diagnosticsFolder?: string;
   /** The user's own GitHub App. */
   githubApp?: GitHubAppSettings | null;

@@ -48,8 +48,8 @@ const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
 
 /**
- * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
- * comes from the same user. Returns null before the service's first start.
+ * Returns a secret that is derived from the folder's key file, or null if there is no key file yet. Only the user who
+ * started the service can read this file. So the secret proves that a request comes from this user.
  */
 export async function deriveProofOfAccessToKeyFile(keyFileFolder: string): Promise<string | null> {
   const text = await readFileIfPresent(getKeyFilePath(keyFileFolder));

@@ -74,7 +74,8 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 }
 
 /**
- * Like `resolvePathInside`, but refuses git's own files and files named HEAD, because they could make git run commands.
+ * Works like `resolvePathInside`, but refuses git's own files and files named HEAD. A file named HEAD can make git
+ * treat its folder as a repository, whose configuration can run commands.
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {
   const resolvedPath = await resolvePathInside(folder, path);

@@ -12,7 +12,10 @@ interface ResultContent extends Fields {
   state?: Fields & { logsTail?: string[] };
 }
 
-/** Returns the reason for a failure as the user reads it, including the last output of a preview's server. */
+/**
+ * Returns the error message that is shown to the user. If a preview has failed, the message includes the last output of
+ * its server.
+ */
 function reasonOf({ error, state }: ResultContent): string | undefined {
   const message = typeof error === 'string' ? error : error?.message;
   return message && [message, ...(state?.logsTail ?? [])].join('\n');
@@ -64,8 +67,8 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
   const decodedResult = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const jsonResult = json[toolName];
-  // The JSON omits `success` both when it is false and when the result has no such property. Only the decoded result
-  // shows whether the property exists.
+  // The call has failed if its result has a property `success` that isn't true. The JSON omits this property if it is
+  // false, so the decoded result is used to check whether it exists.
   const failed = 'success' in decodedResult && jsonResult?.success !== true;
   const content = { success: !failed, ...jsonResult };
   const text = toolName.startsWith('browser')

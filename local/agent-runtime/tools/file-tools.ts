@@ -52,7 +52,7 @@ const editInput = z.object({
 
 const createNotTextError = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
-/** Reads a text piece by piece, for files that are too large for the memory. */
+/** Reads a text file in chunks, so that even files that don't fit into memory can be read. */
 async function* readPieces(
   folder: string,
   path: string,
@@ -111,8 +111,8 @@ const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
 /**
- * Replacing each `oldText` in a file with `newText` moves its lines. Returns which lines of the edited file the agent
- * knows. `unchangedParts` contains the text before, between and after the replaced passages.
+ * Returns which lines of a file the agent knows after an edit has replaced every `oldText` with `newText`.
+ * `unchangedParts` contains the text before, between and after the replaced passages.
  */
 function findKnownLinesAfterEdit(
   seenLines: readonly LineRange[],

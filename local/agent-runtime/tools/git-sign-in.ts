@@ -17,7 +17,8 @@ export function restrictGitCredentialsToTheirUrls(
     ({ key, value }): GitSetting[] => {
       const url = CREDENTIAL_HELPER_FOR_URL.exec(key)?.groups?.url;
       if (!url) {
-        // Whether the setting applies only to a particular URL. Settings for all repositories are left out.
+        // Keeps settings that apply only to one URL, such as `http.https://example.com/.extraHeader`. Drops settings
+        // that apply to all repositories.
         const isOnlyForUrl = /^(?:http|url)\.https:/.test(key);
         return isOnlyForUrl ? [{ key, value }] : [];
       }

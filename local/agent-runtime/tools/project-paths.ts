@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isPathInside } from './contained-path';
 
-/** The folders in which the desktop lets this process work. */
+/** The folders in which the desktop application allows this process to work. */
 export class ProjectPaths {
   #paths: string[] = [];
   #settled = () => {};

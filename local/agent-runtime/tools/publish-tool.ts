@@ -64,8 +64,8 @@ function describePublishingOutcome(run: PublishedRun): ToolAnswer | null {
 }
 
 /**
- * Extends the desktop's tool, which only starts publishing. This tool also waits for the end, and tells the agent the
- * result.
+ * Creates the tool with which an agent publishes an app. The given `tool` from the desktop application only starts
+ * publishing. The created tool also waits until publishing has ended, and returns the outcome to the agent.
  */
 export const createPublishTool = (
   tool: AgentTool,

@@ -94,7 +94,7 @@ interface TextSource {
   end?: string;
 }
 
-/** Returns a range of lines as the agent reads it, with a note about the remaining lines. */
+/** Returns a range of lines as text for the agent, with a note about the remaining lines. */
 export async function readLineRangeForAgent(
   { name, pieces, total, end = '' }: TextSource,
   { offset, limit }: { offset: number; limit: number },

@@ -87,7 +87,7 @@ export async function searchWithRipgrep(
   }
   const isCut = failure !== null;
   const records = stdout.toString().split(ripgrepArguments.includes('--null') ? '\0' : '\n');
-  // Splitting leaves an empty or incomplete record after the last separator, so removes it.
+  // Removes the last record. It follows the last separator, so it is empty or incomplete.
   records.pop();
   if (records.length === 0 && (code ?? 0) > 1 && stderr.trim()) {
     throw new ToolRefusal(`The search failed: ${stderr.trim().slice(0, 1_000)}`);

@@ -43,8 +43,8 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // Shows matches in generated files only if the other matches leave room: all of them if they fit, and otherwise a few
-  // per file.
+  // Shows matches in generated files only if all matches in the other files are shown. If the generated files contain
+  // too many matches, shows only a few per file.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

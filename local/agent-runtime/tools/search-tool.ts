@@ -100,7 +100,8 @@ async function findLines(
   );
 
   const filesByPath = new Map(shownFiles.map((file) => [file.path, file]));
-  // ripgrep applies the same limit to every file, so surplus matches in files with a lower limit are left out here.
+  // ripgrep accepts only one limit for all files. If a file has a lower limit, this loop leaves out its surplus
+  // matches.
   for (const record of records) {
     const line = readLine(record, pathOf);
     const file = line && filesByPath.get(line.path);
@@ -111,7 +112,10 @@ async function findLines(
   return shownFiles.flatMap(({ lines }) => lines);
 }
 
-/** Lists the files with matches that aren't displayed, and the number of these matches. */
+/**
+ * Lists the files whose matches aren't all displayed. Each line contains a file's path and the number of its remaining
+ * matches.
+ */
 function listFilesWithHiddenMatches(
   files: readonly FileMatches[],
   shownLines: readonly FoundLine[],

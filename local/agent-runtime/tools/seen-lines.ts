@@ -46,8 +46,8 @@ export function adjustSeenLinesAfterEdit(
 ): LineRange[] {
   const [first, last] = replacedLines;
   const shift = newLineCount - (last - first + 1);
-  // Keeps only the part of each range before the replaced lines. For a range after them, this gives an end that is
-  // before the start, and `joinLineRanges` removes such ranges.
+  // Removes the replaced lines and everything after them from each range. If nothing remains of a range, its end is
+  // before its start, and `joinLineRanges` removes it.
   const seenBefore = linesSeenByAgent.map(
     ([from, to]): LineRange => [from, Math.min(to, first - 1)],
   );

@@ -82,7 +82,7 @@ export async function preserveAutostashAndExplainToAgent(chatWorktree: string): 
   return `[Git stashed your changes automatically. They are not in the stash list, but in ${ref}: to restore them, pass this ref to git stash apply.]`;
 }
 
-/** Matches the subcommands of `git stash` that don't change the list. */
+/** Matches the subcommands of `git stash` that don't change the list of stashes. */
 const READING_SUBCOMMANDS = /^(?:list|show|create|apply|-h|--help)$/;
 
 /** Matches the assignment of an environment variable, which may come before a program's name. */
@@ -108,7 +108,7 @@ function canProgramFollow(words: readonly string[]): boolean {
   );
 }
 
-/** Returns the git call in the words of a command, or null if the command doesn't run git. */
+/** Finds the git call in a command that is split into words. Returns null if the command doesn't run git. */
 function findGitCall(words: readonly string[], folder: string): GitCall | null {
   const gitIndex = words.findIndex(
     (word, index) => GIT.test(word) && canProgramFollow(words.slice(0, index)),

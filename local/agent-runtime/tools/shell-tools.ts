@@ -41,8 +41,8 @@ function lastLine(text: string): string {
 }
 
 /**
- * Returns the end of a text, beginning with a complete line if possible, so that the result doesn't contain half a
- * secret.
+ * Returns the last `length` characters of a text, extended to the start of their first line. If a secret were cut in
+ * half, it would not be recognized and removed.
  */
 const getEnd = (text: string, length: number): string =>
   text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
@@ -66,7 +66,8 @@ function createAnswer(task: ShellCommand, hasTimedOut: boolean): ToolAnswer {
   return {
     text: [formatOutput(task), outcome].filter(Boolean).join('\n'),
     summary: hasExitCode ? `exit=${task.exitCode}` : outcome,
-    // Programs such as grep also use exit codes other than 0 for ordinary results, so these don't count as failures.
+    // A command counts as failed only if it has no exit code. Exit codes other than 0 can be ordinary results, for
+    // example if grep finds no matches.
     failed: !hasExitCode,
   };
 }

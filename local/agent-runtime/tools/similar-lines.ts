@@ -38,8 +38,8 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
 }
 
 /**
- * Finds the line that has the most words in common with the longest wanted line. Returns the index at which the wanted
- * lines would then begin, or -1 if no line is similar enough.
+ * Estimates the index at which the wanted lines begin in `lines`. For this, finds the line that has the most words in
+ * common with the longest wanted line. Returns -1 if no line is similar enough.
  */
 function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
   const longestLine = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');

@@ -58,7 +58,10 @@ function describeChange(change: Change): string {
   }
 }
 
-/** Returns the request with which the cloud service makes a change. Its path is relative to the project's tasks. */
+/**
+ * Creates the request that tells the cloud service to change the task board. The request's path is relative to the URL
+ * of the project's tasks.
+ */
 function createChangeRequest(
   change: Change,
   task: BoardTask | null,

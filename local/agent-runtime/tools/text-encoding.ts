@@ -114,7 +114,8 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
     case 'utf-16be':
       return Buffer.from(whole, 'utf16le').swap16();
     default: {
-      // Windows-1252 differs from Latin-1 only in the bytes from 0x80 to 0x9f. `WESTERN` contains their characters.
+      // Windows-1252 differs from Latin-1 only in the bytes from 0x80 to 0x9f. `WESTERN` contains the characters that
+      // these bytes represent in Windows-1252.
       const latin1Text = whole.replace(/[^\0-\x7f\xa0-\xff]/g, (letter) => {
         const index = WESTERN.indexOf(letter);
         return index < 0 ? NOT_ENCODABLE : String.fromCharCode(0x80 + index);

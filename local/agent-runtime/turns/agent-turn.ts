@@ -10,7 +10,10 @@ import { findIndexAfterLastModelOutput } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
 import { runToolCalls, type TurnContext } from './tool-calls';
 
-/** Errors that a shorter or changed conversation may avoid. The provider doesn't charge for the refused requests. */
+/**
+ * Errors after which the request may be repeated with a shorter or changed conversation. The provider doesn't charge
+ * for requests that it refuses with these errors.
+ */
 const CONVERSATION_REFUSALS: ReadonlySet<FailureKind> = new Set([
   'too-long',
   'refused',

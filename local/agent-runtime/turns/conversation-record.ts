@@ -67,7 +67,7 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
   }
 }
 
-/** Reads the properties of a conversation that a turn needs from the cloud service. */
+/** Requests a conversation from the cloud service, and returns the properties that a turn needs. */
 export async function readConversation(
   requests: CloudRequests,
   conversationId: string,

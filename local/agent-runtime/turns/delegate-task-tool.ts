@@ -17,8 +17,8 @@ export interface ParentTurn {
   turnId: string;
   getPromptId(): string;
   /**
-   * Returns whether the author of the prompt had left the chat before the turn began. The host can continue such a
-   * turn.
+   * Returns whether the author of the prompt had left the chat before the turn began. This is the case, for example, if
+   * the host has retried the prompt of a former collaborator.
    */
   hasPromptAuthorLeftChat(): boolean;
 }

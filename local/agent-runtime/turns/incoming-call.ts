@@ -5,8 +5,8 @@ import { createDisplayedToolCall, updateDisplayedToolCall } from './tool-calls';
 import type { DisplayedToolCall } from './turn-timeline';
 
 /**
- * How many characters of a call's arguments are used to describe the call. They include the path of a file, which comes
- * before the file's content.
+ * The number of characters at the beginning of a call's arguments that are used to describe the call. This is enough to
+ * find the path of a file, which comes before the file's content.
  */
 const LONGEST_HEAD = 4_000;
 const LINES_WORTH_TELLING = 20;

@@ -34,10 +34,7 @@ export interface PermissionQuestion {
   findDetails?(): Promise<PermissionRequestDetails>;
 }
 
-/**
- * The user's answer to a permission request. `site` is the only site whose pages the tool may use, if the request was
- * about a site.
- */
+/** The user's answer to a permission request. If `site` is set, the tool may use only pages of this site. */
 export type PermissionAnswer =
   { allowed: true; site?: string } | { allowed: false; reason: string };
 
@@ -59,8 +56,9 @@ const SCOPES = [
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
 
 /**
- * The agent may still work for a collaborator who has left the chat. The user can then allow only single tool calls,
- * because a permanent permission would still apply if the collaborator joined again.
+ * Returns the scopes that the user can choose for a permission. If the agent works for a collaborator who has left the
+ * chat, the user can allow only a single call. A permanent permission would apply again if the collaborator rejoined
+ * the chat.
  */
 const scopesOf = ({ subject, guest }: PermissionQuestion) =>
   SCOPES.filter(({ grantScope }) => grantScope === 'once' || (subject !== '' && !guest?.hadLeft));

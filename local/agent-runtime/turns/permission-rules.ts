@@ -24,8 +24,8 @@ export function needsPermission(
   accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // At these access levels, the host's own calls need no permission. A collaborator's calls do, because they could, for
-  // example, read pages on which the host is signed in.
+  // At these access levels, only a collaborator's calls need permission. For example, such a call could read pages on
+  // which the host is signed in.
   if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
   if (accessLevel === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || accessLevel === 'anywhere';

@@ -58,7 +58,10 @@ export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
 export const prependSubagentResultHeading = (text: string): string =>
   `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
-/** Returns the cloud service's information about a subagent, from its prompt or from its result. */
+/**
+ * Returns the title of a subagent's task, and whether the subagent has failed. Reads both from the subagent's prompt or
+ * from the message with its result.
+ */
 export const getSubagentTitleAndOutcome = ({ metadata }: ConversationCommand) => ({
   title: '',
   failed: false,

@@ -167,8 +167,8 @@ export class RunningTurn {
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
   #guest: PromptAuthor | null = null;
   /**
-   * The ID of the prompt for which the agent is working. Initially, this is the prompt that started the turn. Each
-   * message from a collaborator replaces it.
+   * The ID of the latest message that a collaborator has sent in this turn. If there is none, this is the ID of the
+   * prompt that started the turn.
    */
   #promptId: string;
 
@@ -198,7 +198,8 @@ export class RunningTurn {
   }
 
   /**
-   * The ID of the chat that the user sees. A subagent uses this chat's folder and permissions, and asks the user there.
+   * The ID of the chat in which the user sees this turn. For a subagent, this is the chat that has started the
+   * subagent. The subagent uses this chat's folder and permissions.
    */
   get #chatId(): string {
     return this.#start.parent_conversation_id ?? this.#start.command.conversation_id;
@@ -413,9 +414,8 @@ export class RunningTurn {
   }
 
   /**
-   * Sets the folder in which the agent works, if there is one on this computer. This is the project folder while the
-   * chat's worktree is missing. The worktree is created again before the next change. Returns the conversation's own
-   * folder, or null if that doesn't exist.
+   * Sets the agent's working folder to the conversation's own folder. If that folder doesn't exist, the agent starts in
+   * the project folder. Returns the path of the conversation's own folder, or null if it doesn't exist.
    */
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
     const { requests, paths, workingFolders } = this.#services;

@@ -40,7 +40,10 @@ const UNANSWERED: Readonly<Record<string, string>> = {
 /** The context in which a turn's tool calls run. */
 export interface TurnContext {
   conversationId: string;
-  /** The ID of the chat that shows the progress and the permission requests. */
+  /**
+   * The ID of the chat that shows the turn's progress and permission requests. For a subagent, this is the chat that
+   * has started the subagent.
+   */
   chatId: string;
   /** The title of a subagent's work, or an empty string for the chat's own agent. */
   delegatedTitle: string;
@@ -53,7 +56,7 @@ export interface TurnContext {
   changes: ChangedFiles;
   /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
-  /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
+  /** Returns the last collaborator who started or steered the turn, or null if only this desktop's user did. */
   guest(): PromptAuthor | null;
   gitSettingsFor: ToolCallContext['gitSettingsFor'];
   followMerge: ToolCallContext['followMerge'];
@@ -121,9 +124,8 @@ export async function runWithRestrictionsForCollaborator<Result>(
 }
 
 /**
- * Returns the content of a permission request. Some calls need the user's permission each time, for example if others
- * could then read the host's private files, or if the changed file is a git hook. For such a call, the request also
- * contains the reason.
+ * Returns the content of a permission request. For a risky call, such as a change to a git hook, the request contains a
+ * warning, and the user can allow only this one call.
  */
 async function createPermissionRequestView(
   view: ToolCallView,
@@ -288,8 +290,8 @@ async function runWithPermission(
   const isChange = tool.worksInFolder && !isReadOnlyAccessLevel(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
-    // From now on, the agent works for the host and may put private files into this worktree. So collaborators no
-    // longer get access to the whole worktree.
+    // The host's tool calls may add private files to the worktree. So before such a call, collaborators lose their
+    // unrestricted access to the worktree.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     news.push(workingFolder?.followOtherAgents() ?? '');
@@ -320,7 +322,9 @@ async function runCall(
   const { secrets } = context;
   const tool = context.tools.find(({ name }) => name === call.name);
   const secretFile = findSecretFileInToolCall(call.input);
-  /** Messages that tell the agent that its chat got a new folder. The agent must get them even if the call fails. */
+  /**
+   * Messages that tell the agent about a new folder for its chat. The agent must get them even if the tool call fails.
+   */
   const news: string[] = [];
   let answer: ToolAnswer;
   try {
@@ -346,8 +350,8 @@ async function runCall(
     answer = { text, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
-  // Reads the secret files after every call, because even the output of a server or background task may contain new
-  // secrets.
+  // Reads the secret files again after every tool call, so that new secrets are removed from the displayed result. Any
+  // result may contain them, even the output of a background task.
   await secrets.read();
   showResult(displayedCall, call, answer, secrets);
   context.onCall(displayedCall);
@@ -398,7 +402,8 @@ export function groupToolCallsToRunInParallel<Call extends { name: string }>(
 }
 
 /**
- * Runs the calls of one step. Passes on each result as soon as it is available, and returns all calls in their order.
+ * Runs the tool calls of one step. Reports each result as soon as it is available, and returns all calls in their
+ * original order.
  */
 export async function runToolCalls(
   context: TurnContext,

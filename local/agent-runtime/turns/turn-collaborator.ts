@@ -1,12 +1,18 @@
 import { formatParticipantName } from '../../../base/common/name-of-participant';
 import type { CloudRequests } from '../cloud/cloud-requests';
 
-/** The collaborator for whom a turn works. */
+/** A collaborator who has started or steered a turn. */
 export interface PromptAuthor {
   id: string;
-  /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
+  /**
+   * Whether the collaborator had left the chat before the turn began. This is the case, for example, if the host has
+   * retried a prompt of a former collaborator.
+   */
   hadLeft: boolean;
-  /** Returns the name that the host sees in the permission request, or null if the collaborator has left the chat. */
+  /**
+   * Returns the collaborator's name for permission requests, or null if the collaborator has left the chat during the
+   * turn.
+   */
   findName(signal: AbortSignal): Promise<string | null>;
 }
 

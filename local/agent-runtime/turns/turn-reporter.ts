@@ -23,7 +23,7 @@ export class TurnReporter {
     this.#send = send;
   }
 
-  /** Sends the first report, before the agent does anything. */
+  /** Reports to the cloud service that the turn has begun, before the agent does anything. */
   begin(): void {
     this.#report('streaming', [], null);
   }
@@ -46,7 +46,10 @@ export class TurnReporter {
     this.#report(status, units, error, metadata);
   }
 
-  /** Returns whether the turn has ended and the cloud service has stored its last report. */
+  /**
+   * Returns whether the cloud service has stored the final report of this turn. `revision` is the revision of the
+   * newest report that the service has stored.
+   */
   stored(revision: number): boolean {
     return this.#last?.status !== 'streaming' && revision >= this.#revision;
   }

@@ -121,8 +121,8 @@ function usesOtherHost(argv: readonly string[]): boolean {
 }
 
 /**
- * Returns what a `gh` command can read or change. Commands that use the user's own account can also read other
- * repositories of the user, which collaborators may not see.
+ * Returns what a repository command can read or change. `gh` commands use the user's GitHub account, so they can also
+ * read repositories to which collaborators have no access.
  */
 function getCommandReach({ provider, argv }: z.output<typeof input>): ToolCallAccessLevel {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
@@ -166,7 +166,10 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
 /** `submodule.recurse` must be off, because git can't update submodules that are checked out as worktrees. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
-/** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */
+/**
+ * Gives the agent of one turn access to the project's repository. The desktop application runs the agent's repository
+ * commands, and provides the credentials for git.
+ */
 export class TurnRepository {
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
@@ -229,8 +232,8 @@ export class TurnRepository {
   };
 
   /**
-   * Returns the environment variables with which git signs in to the project's repository. If the desktop refuses,
-   * returns no variables, and git uses the user's own credentials.
+   * Returns the environment variables with which git signs in to the project's repository. If the desktop application
+   * refuses to provide credentials, returns no variables, and git uses the user's own credentials.
    */
   createSignInEnvironment = async (
     command: string,
@@ -283,8 +286,8 @@ export class TurnRepository {
   }
 
   /**
-   * Asks the desktop for the name and email address that the application itself uses for commits if git has none
-   * configured.
+   * Asks the desktop application for the name and email address that it uses for its own commits. They are used for the
+   * agent's commits if none are configured in git.
    */
   async #askForIdentity(signal: AbortSignal): Promise<Identity | null> {
     const until = AbortSignal.any([signal, AbortSignal.timeout(IDENTITY_PATIENCE_MS)]);

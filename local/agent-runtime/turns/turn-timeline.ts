@@ -66,8 +66,8 @@ export interface HandedOverDocument {
 }
 
 /**
- * The assistant's message while it is being created. The model's text counts as the answer until the model calls a
- * tool. Then the text becomes the narration of that step. If a step begins again, its earlier content is removed.
+ * The assistant's message while it is being created. Text from the model is first shown as the answer. If the model
+ * then calls a tool, the text becomes the narration of the step that contains this call.
  */
 export class TurnTimeline {
   readonly #commandId: string;

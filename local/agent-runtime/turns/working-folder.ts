@@ -88,7 +88,10 @@ function describeNewFolder(
  */
 export class WorkingFolder {
   #preparing: Promise<string> | null = null;
-  /** Set if another agent has moved the chat to a new folder. `news` is a message about this for the agent. */
+  /**
+   * Set if another agent has moved the chat to a new folder. `news` is the message that tells the agent of this turn
+   * about the new folder.
+   */
   #moved: { binding: Binding; news: string } | null = null;
 
   constructor(
@@ -98,9 +101,9 @@ export class WorkingFolder {
     private readonly paths: ProjectPaths,
     /** The folders of all running turns. */
     private readonly workingFolders: ReadonlySet<WorkingFolder>,
-    /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
+    /** Whether the folder was assigned to the chat. If not, the agent may read the folder, but not change it. */
     private isOwn: boolean,
-    /** The path of the chat's worktree if it no longer exists. */
+    /** The former path of the chat's worktree if that worktree no longer exists, otherwise null. */
     private lost: string | null = null,
   ) {}
 

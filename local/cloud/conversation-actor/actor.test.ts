@@ -10,7 +10,7 @@ import {
 } from './actor';
 import type { CommandRecord } from './records';
 
-/** Creates an actor, and stores its records like the real store. */
+/** Creates a conversation actor whose records are kept in memory. */
 function conversation(options: { hostReachable?: boolean } = {}) {
   let state: ActorState = createInitialActorState('c1');
   const records = new Map<string, CommandRecord>();

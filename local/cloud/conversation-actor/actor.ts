@@ -41,8 +41,8 @@ export type ActorEvent =
       target?: CommandRecord | null;
     }
   /**
-   * A runtime's report about a turn. If the turn has ended, `finished` is the stored record of its command, and
-   * otherwise null.
+   * A runtime's report about a turn. If the turn has already ended, `finished` is the stored record of the command that
+   * started the turn. Otherwise, `finished` is null.
    */
   | { type: 'report'; report: TurnReport; finished: CommandRecord | null }
   | { type: 'steered'; commandId: string; steeringCommandId: string }
@@ -318,7 +318,10 @@ class Step {
     }
   }
 
-  /** Ends a turn without an answer from its runtime. Keeps everything that the runtime has reported so far. */
+  /**
+   * Ends the running turn without waiting for a final report from its runtime. Keeps everything that the runtime has
+   * reported so far.
+   */
   endAbandonedTurn(status: 'canceled' | 'failed', error: TurnError = OWNER_LOST): void {
     const turn = this.active;
     if (!turn) return;
@@ -517,8 +520,8 @@ function assignToTurn(step: Step, turnId: string, steeringId: string): void {
 }
 
 /**
- * Sends the last orders again, because they may have been lost with the connection. The runtime ignores orders that it
- * has already received.
+ * Sends a pending stop request or steering message again, because it may have been lost with the connection. The
+ * runtime ignores repeated messages.
  */
 function repeatLastOrders(step: Step, turnId: string): void {
   if (step.stopping) {
@@ -530,8 +533,8 @@ function repeatLastOrders(step: Step, turnId: string): void {
 }
 
 /**
- * Continues the conversation after the host's runtime has connected again. `running` contains the turns that the
- * runtime is still running, each with the steering messages that its agent has already read.
+ * Continues the conversation after the host's runtime has connected again. `running` maps the ID of each turn that is
+ * still running to the IDs of the steering messages that the turn's agent has already read.
  */
 function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
   for (const [turnId, steeringIds] of running) {
@@ -547,7 +550,7 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   } else if (turn.snapshot) {
     step.endAbandonedTurn('failed');
   } else {
-    // The runtime has never reported this turn, so it can safely be started again.
+    // The runtime has never reported this turn, so the turn can safely be started again.
     step.orders.push({ type: 'start', record: turn });
   }
 }
@@ -581,7 +584,8 @@ function cancelPromptsOfAuthor(step: Step, authorId: string | null): void {
 }
 
 /**
- * Computes the next step of a conversation actor: the new state, the records to store, and the orders for the runtime.
+ * Computes the next step of a conversation actor: the new state, the records to store, and the instructions to send to
+ * the runtime.
  */
 export function computeNextConversationStep(
   conversationState: ActorState,

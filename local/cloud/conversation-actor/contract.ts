@@ -31,7 +31,7 @@ export interface ConversationDirectory {
   moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
   /** Restores the conversation from the archive, because a user has sent a prompt to it. */
   restoreFromArchive(conversationId: string): void;
-  /** Returns the checkout on the host's computer in which the conversation works. */
+  /** Returns the checkout that the conversation uses on the host's computer. */
   checkout(
     conversationId: string,
   ): { projectId: string; projectPath: string; checkoutId: string } | null;
@@ -83,7 +83,7 @@ export interface ConversationActors {
   onEnded(listener: (conversationId: string) => void): void;
   /**
    * Deletes the conversation's commands. Must be called in a transaction. Returns a function that stops the running
-   * turn, which must be called after the transaction.
+   * turn. The caller must call this function after the transaction.
    */
   forget(conversationId: string): () => void;
   /**
@@ -107,7 +107,7 @@ export interface ConversationActors {
   followHosts(): void;
   /** Returns the runtime that currently serves the conversation, or null if the host's computer is disconnected. */
   runtimeOf(conversationId: string): RuntimeSession | null;
-  /** Closes the connections that runtimes have opened with a session that was signed out. */
+  /** Closes the connections that agent runtimes have authenticated with the given session. Called after a sign-out. */
   disconnectSession(sessionId: string): void;
   /** Returns the live connection from one of the user's computers. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;

@@ -69,8 +69,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessionManager(context, {
-    // Runs pending steps before a new runtime registers. If they ran later, they could start new turns on this runtime
-    // before its outdated turns are stopped.
+    // Runs all pending steps before a new runtime is registered. If they ran later, they could start turns on the new
+    // runtime before its outdated turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);

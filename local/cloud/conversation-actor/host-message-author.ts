@@ -43,7 +43,8 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // The turn with the suggestion wasn't found by its ID, so searches for an answer that suggests exactly this text.
+  // Searches for an answer that suggests exactly the prompt's text, because the turn with the suggestion wasn't found
+  // by its ID.
   const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

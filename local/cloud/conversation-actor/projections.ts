@@ -43,7 +43,8 @@ function serializeProjection(
 
 /**
  * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains
- * commands that never ran, so that clients that missed a cancellation learn of it.
+ * commands that never ran, such as canceled prompts. Otherwise, a client that was disconnected during a cancellation
+ * wouldn't know of it.
  */
 export function checkpoint(
   store: ActorStore,

@@ -10,8 +10,8 @@ export interface RetriedTurn {
 }
 
 /**
- * Returns the command that retries a turn. If the host retries a collaborator's turn, it still counts as the
- * collaborator's.
+ * Returns the command that retries a turn. If the host retries a collaborator's turn, the collaborator remains the
+ * author.
  */
 export function createRetryCommand(
   command: ConversationCommand,
@@ -25,8 +25,8 @@ export function createRetryCommand(
   const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };
 
-  // When a prompt that the service has sent is retried, such as a subagent's result, the retry copies the prompt but
-  // uses the newly chosen model.
+  // The original prompt was created by the cloud service, for example from a subagent's result. The retry copies this
+  // prompt, but uses the newly chosen model.
   const { model_selection, retry_of_command_id } = command.metadata;
   const metadata: ConversationCommand['metadata'] = { ...original.metadata, retry_of_command_id };
   if (model_selection !== undefined) metadata.model_selection = model_selection;

@@ -128,8 +128,8 @@ export function createRuntimeAssignerForConversations(options: RuntimeAssignment
     },
 
     /**
-     * Moves all active conversations to their current hosts. Must stay synchronous: if other code ran in between, a
-     * turn could start twice.
+     * Moves each active conversation to the agent runtime on its current host's computer. Must stay synchronous,
+     * because a turn could start twice if other code ran during the move.
      */
     followHosts(): void {
       steps.flush();

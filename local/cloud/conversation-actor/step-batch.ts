@@ -29,7 +29,7 @@ export interface QueuedStep {
   reject(error: unknown): void;
 }
 
-/** The state of a conversation before the batch. */
+/** The state of a conversation before a batch of queued steps runs. */
 export interface StateBeforeBatch {
   state: ActorState;
   place: HostConnection;

@@ -81,7 +81,7 @@ export function createStepQueue(
       }
     },
 
-    /** Runs a step without waiting for the result. */
+    /** Makes the conversation's actor process an event, without waiting for the result. */
     perform(conversationId: string, event: ActorEvent): void {
       submit(conversationId, () => ({ event })).catch(logFailure);
     },

@@ -1,6 +1,5 @@
 /**
- * Returns the ID of the user for whom a turn works: the last collaborator who has started or steered it, or the host if
- * there is none.
+ * Returns the ID of the last collaborator who has started or steered a turn, or the host's ID if no collaborator has.
  */
 export const getIdOfLastCollaboratorToPrompt = (
   promptAuthorIds: readonly string[],

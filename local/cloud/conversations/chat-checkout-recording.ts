@@ -31,7 +31,7 @@ export function addMiddlewareThatRecordsChatCheckouts(
   { conversationOf }: ConversationLookup,
   { change }: ConversationEditor,
 ): void {
-  // Binds a chat that has no computer yet to the one from which its first prompt is sent.
+  // If a chat has no computer yet, binds it to the computer from which its first prompt is sent.
   app.use('/agents/conversation-actors/:id/commands', async (c, next) => {
     const runtimeId = c.req.header(ORIGIN_RUNTIME_HEADER);
     if (runtimeId) {
@@ -45,7 +45,7 @@ export function addMiddlewareThatRecordsChatCheckouts(
     await next();
   });
 
-  // When the host's computer has created a worktree for a member's chat, records it as the chat's checkout.
+  // After the host's computer has created a worktree for a chat, stores this worktree as the chat's checkout.
   app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
     if (!c.get('body').includes(CREATE_WORKTREE_OPERATION)) return next();
     const chatBefore = conversations.conversation(c.req.param('id'));

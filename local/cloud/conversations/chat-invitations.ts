@@ -39,8 +39,8 @@ export function createChatInvitationManager(services: SharingServices) {
     addPerson,
 
     /**
-     * Invites an email address to a chat. If it belongs to an account, that user gets access immediately, and the
-     * function returns true.
+     * Invites a person to a chat by email address. If an account has this address, gives the account access immediately
+     * and returns true.
      */
     invite(row: ConversationRow, address: string): boolean {
       allow(`allowed_${randomUUID()}`, row.id, address);

@@ -91,8 +91,8 @@ export function createConversationEditor(services: ConversationServices) {
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);
       const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
-      // Cancels the prompts that wait in the former member's chats. Otherwise, they would run on the project owner's
-      // computer, to which these chats are about to move.
+      // Cancels all prompts in the chats that the former member has hosted. These chats are about to move to the
+      // project owner's computer, where the prompts would otherwise run.
       actors.withdraw(ids(hosted), null);
       actors.withdraw(ids(chats), formerMemberId);
       database.transaction(() => {

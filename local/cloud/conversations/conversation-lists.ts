@@ -7,9 +7,9 @@ const ACTIVE_AT =
   'coalesce((SELECT last_message_at FROM conversation_actors WHERE conversation_id = c.id), c.created_at)';
 
 /**
- * The SQL condition that the account ?1 can see a conversation. Members can see all chats of their projects. Other
- * chats are visible to their host and collaborators. A subagent's conversation is visible to those who can see its
- * parent.
+ * The SQL condition that the account ?1 can see a conversation. Members of a project can see all of its chats. Chats
+ * without a project are visible to their host and collaborators. A subagent's conversation is visible to those who can
+ * see its parent.
  */
 export const IS_VISIBLE = `CASE WHEN c.project_id IS NULL
   THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
@@ -96,7 +96,7 @@ export function createConversationListQueries(database: Database.Database) {
       };
     },
 
-    /** Returns the number of active chats in each project, and of those without a project. */
+    /** Returns the number of active chats in each project, and the number of active chats without a project. */
     counts: (accountId: string): Map<string, number> =>
       new Map(countGroups(accountId).map((row) => [row.project, row.total])),
 

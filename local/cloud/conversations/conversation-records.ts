@@ -50,8 +50,8 @@ export function createConversationRecordBuilder(services: RecordServices) {
   }
 
   /**
-   * Returns what the user may do with the runtime. While the host is offline, prompts are refused instead of queued,
-   * because the user couldn't see that they are waiting.
+   * Returns what the user may do with a conversation's runtime. While the host is offline, prompts are refused instead
+   * of queued, because the user couldn't see that the prompts are waiting.
    */
   const runtimeAccess = (status: string) => {
     const isThere = status === 'connected';

@@ -15,7 +15,7 @@ export function createConversationLookup(
     return row;
   }
 
-  /** Works like `conversationOf`, but also throws an error if the caller isn't the host. */
+  /** Works like `conversationOf`, but also throws an error if the caller isn't the conversation's host. */
   function hostedConversation(c: Context<CloudEnvironment>): ConversationRow {
     const row = conversationOf(c);
     if (row.host_id !== c.get('caller').userId) {

@@ -29,7 +29,7 @@ export function createSubagentResultSender(
     if (!delegation || !hasResult(delegation)) return;
     const { id, parent_id, request_turn_id, title, state, model_selection } = delegation;
     const author_id = actors.authorOfTurn(childId, delegation.command_id);
-    // Discards the subagent's result if the user for whom it worked has left the chat since the work began.
+    // Discards the subagent's result if the subagent worked for a user who has left the chat since the work began.
     if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({

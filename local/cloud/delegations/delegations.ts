@@ -26,8 +26,8 @@ const newDelegation = z.object({
   id: z.string().min(1).max(200),
   request_turn_id: z.string(),
   /**
-   * The ID of the prompt for which the agent has started the subagent. This can also be a message that has steered the
-   * turn.
+   * The ID of the message that made the agent start the subagent. This is either the turn's prompt, or a later message
+   * that steered the turn.
    */
   asked_by_command_id: z.string(),
   author_had_left: z.boolean().default(false),

@@ -90,7 +90,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     return { NG_ALLOWED_HOSTS: new URL(address).hostname };
   }
 
-  /** Returns the environment variables with which a version is started. */
+  /** Returns the environment variables with which a deployed version of an app is started. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([

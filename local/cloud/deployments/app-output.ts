@@ -28,7 +28,8 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
         await appendFile(file, text, { mode: 0o600 });
         return;
       }
-      // Empties the log file, and then writes the log from memory to it, which holds only the latest output.
+      // Replaces the content of the log file, because the file would become too long. The log in memory contains only
+      // the latest output.
       fileLength = 0;
       await writeFile(file, log.text, { mode: 0o600 });
     }

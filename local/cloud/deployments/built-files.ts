@@ -109,8 +109,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Records the files that an app has created at its first start as built files. Adds only built code and files that are
- * the same in the former version, because others may contain visitors' data.
+ * Adds the files that an app has created at its first start to the record of built files. Includes only built code, and
+ * files that are identical in the previous version. Other files may contain visitors' data.
  */
 export async function recordFilesBuiltAtFirstStart(
   appVersionFolder: string,
@@ -131,7 +131,7 @@ export async function recordFilesBuiltAtFirstStart(
       previousAppVersionFolder !== null &&
       (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // Files that are missing from the record were added after the build, so they don't count as created by it.
+    // A file that is missing from the record wasn't created by the build, so `isBrought` is set.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
@@ -153,8 +153,8 @@ export async function isUnchangedSinceRecorded(
 }
 
 /**
- * Creates the missing record for a version that an older Vostrel has published. Files that were written after the
- * version went live count as changed by the app.
+ * Creates the record of built files for a version that was published before Vostrel created such records. Files that
+ * were written after the version went live count as changed by the app.
  */
 export async function recordBuiltFilesOfPublishedVersion(
   appVersionFolder: string,

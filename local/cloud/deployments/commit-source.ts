@@ -34,7 +34,10 @@ export function createRepositoryFinder(
   const foldersOf = (projectId: string, owner: string) =>
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
-  /** Leaves out the folders of the computer's owner. Otherwise, another user could publish the owner's files. */
+  /**
+   * Returns only the checkouts whose repository doesn't belong to this computer's owner. Otherwise, another user could
+   * publish the owner's files.
+   */
   async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
     const hostFolders = projects
       .projectsOf(hostAccountId)

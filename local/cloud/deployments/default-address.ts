@@ -27,8 +27,8 @@ export async function adviseToReplaceLocalhostAddress(
     if (name === 'PORT') ownPorts.push(port);
   }
 
-  // Looks for an address in the app's code whose port is the one on which the app listens. Such an address refers to
-  // the app itself.
+  // Finds an unset variable whose default value is a local address with the port on which the app listens. Such an
+  // address refers to the app itself.
   const ownAddress = defaultAddresses.find(
     ({ variable, port }) => ownPorts.includes(port) && !appVariables[variable],
   );

@@ -31,7 +31,10 @@ function findMissingProgram(message: string, log: string): string | null {
   return [...log.matchAll(PROGRAM_NOT_FOUND)].at(-1)?.[1] ?? null;
 }
 
-/** Advises the user to install a newer Node.js, unless the live version has the same requirement and works anyway. */
+/**
+ * Advises the user to install a newer Node.js, unless the live version of the app has the same requirement and works
+ * anyway.
+ */
 async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promise<string | null> {
   const advice = await getAdviceToInstallNewerNode(folder, log);
   if (!advice || !live) return advice;
@@ -65,8 +68,8 @@ async function findAdvice(
   const { folder, given: definedNames } = failed;
   if (message.startsWith(EMPTY_PAGE))
     return suggestMissingEnvironmentVariables(folder, message, definedNames);
-  // Looks for the reason in the log, unless there was a type error. That is a mistake in the app's code, which no
-  // advice about the environment would fix.
+  // If a program has failed, the log may contain the reason. The advice below doesn't help against type errors, because
+  // they are mistakes in the app's code.
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (

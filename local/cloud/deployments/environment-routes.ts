@@ -89,8 +89,8 @@ export function addEnvironmentRoutes(
   }
 
   /**
-   * Returns the version to publish with the new values: the live one, unless a newer one has failed with an error that
-   * mentions one of these variables.
+   * Returns the version to publish with the new values. This is usually the live version. If a newer version has failed
+   * with an error that mentions one of the given variables, returns the newer version.
    */
   function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);

@@ -23,8 +23,8 @@ export function createEnvironmentVariableStore(database: Database.Database) {
     /** Returns the current version number of a project's environment variables. It increases with each change. */
     highestVersion: (projectId: string) => findHighestVersion(projectId)?.version ?? 0,
     /**
-     * If deployments with newer environment variables than this one's have failed, returns the newest version of the
-     * variables that they used. Otherwise returns null.
+     * Finds failed deployments with newer environment variables than the given deployment. Returns the highest version
+     * number of these variables, or null if there are no such deployments.
      */
     failedVersion: ({ project_id, environment_version }: Deployment) =>
       findNewestFailedVersion(project_id, environment_version)?.version ?? null,

@@ -23,7 +23,9 @@ export type MemoryEntry =
   | ({ type: 'heard' } & RecordedPrompt)
   /** A turn that is known only from the cloud service, for example because it ran on another computer. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
-  /** The project's rules from this point on. The text is empty if the rules file was deleted. */
+  /**
+   * The project's rules. They apply until the next entry of this type. The text is empty if the rules file was deleted.
+   */
   | { type: 'rules'; text: string }
   /**
    * The model's messages in one step. `tokens` is the length of the conversation up to here, as counted by the
