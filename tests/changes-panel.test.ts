@@ -64,8 +64,8 @@ describe('a long diff', () => {
 
   it("copies all selected lines, including those that aren't rendered", async () => {
     const page = await open('long');
-    // Only matches lines that have a row of their own. Until then, several lines share an element, and the browser would
-    // lose a selection that ends in it.
+    // Waits until the line has its own element. At first, several lines share one, and replacing the shared element
+    // would remove a selection that ends in it.
     const boxOf = async (line: string) => {
       const box = await page.getByText(line, { exact: true }).boundingBox();
       if (!box) throw new Error(`The line isn't visible: ${line}`);

@@ -65,7 +65,7 @@ interface MovedChat {
   id: string;
   projectPath: string;
   request: object;
-  /** The ID of the chat's browser workspace on this computer, which stores how to start the preview. */
+  /** The ID of the chat's browser workspace on this computer. The workspace stores how to start the preview. */
   workspaceId: string;
 }
 
@@ -119,7 +119,7 @@ async function moveBack({ id, projectPath, request, workspaceId }: MovedChat): P
   expect(names).not.toContain('.env');
 }
 
-/** Checks that the chat displays where it runs, and can open its preview there. */
+/** Checks that the chat is labeled "Running on cloud", and that its "Open preview" button opens the preview. */
 async function visit(): Promise<void> {
   const { page } = working;
   sandbox.previewUrl = previews.url;

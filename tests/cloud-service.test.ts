@@ -52,7 +52,10 @@ async function signIn(address: string) {
   return (await answer.json()) as { access_token: string; refresh_token: string };
 }
 
-/** Listens on the port of the cloud service, as another user of this computer could do to receive its requests. */
+/**
+ * Tries to listen on the port of the cloud service, as a malicious program might do to intercept requests to the
+ * service. Throws an error if the port is in use.
+ */
 async function listenAt(address: string) {
   const thief = createServer().listen(Number(new URL(address).port), '127.0.0.1');
   await once(thief, 'listening');

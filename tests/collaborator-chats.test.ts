@@ -92,7 +92,7 @@ it('a collaborator sees deployments and changed files without reloading', async 
 
   await page.getByRole('button', { name: 'Publish current workspace' }).click(WAIT);
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
-  // Opens another chat as the host. The collaborator must still receive updates of the first one.
+  // The host opens another chat. The collaborator must still receive updates of the first chat.
   await page.keyboard.press('Control+n');
   await member.getByText('No changes yet').waitFor(WAIT);
 

@@ -6,8 +6,8 @@ export const debuggingPortFile = (userDataFolder: string): string =>
   join(userDataFolder, 'window', 'DevToolsActivePort');
 
 /**
- * Throws an error if the file doesn't contain the port yet. The browser only writes it while the window's page is
- * already loading.
+ * Returns the debugging port of the window's browser. Throws an error if the browser hasn't written the port to the
+ * file yet, which may still be the case while the window's page is loading.
  */
 export async function readDebuggingPort(userDataFolder: string): Promise<string> {
   const [, port] = /^(\d+)\n/.exec(await readFile(debuggingPortFile(userDataFolder), 'utf8')) ?? [];

@@ -155,8 +155,8 @@ async function measureMove(): Promise<void> {
 }
 
 /**
- * Measures how long four new chats need to create their worktrees at the same time, when the cloud service requests
- * them.
+ * Measures how long it takes to create the worktrees of four new chats if the cloud service requests all four at the
+ * same time.
  */
 async function measureFirstChanges(): Promise<void> {
   const queue = new HostOperationQueue();

@@ -79,7 +79,7 @@ it.runIf(isGhInstalled)(
       createdCommit: true,
     });
     expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
-    // Only the `gh` program sends this request. The application must have called GitHub directly instead.
+    // Checks that the application called GitHub directly. The `gh` program would have sent this GraphQL request.
     expect(github.requests).not.toContain('POST /graphql');
 
     const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);

@@ -1,5 +1,5 @@
-// Prints the longest task of the window's main thread in milliseconds while a tab is dragged and a dialog opens: the
-// median of several rounds.
+// Measures the window's main thread while a tab is dragged and a dialog opens. Finds the longest task in each of
+// several rounds, and prints the median of these durations in milliseconds.
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { serveKitPage } from './sample-page-browser';
@@ -31,7 +31,7 @@ async function longestTask(page, act) {
     ({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain',
   );
   const tasks = traceEvents.filter(({ pid, tid }) => pid === main.pid && tid === main.tid);
-  // Measures the thread's own processor time, without the time in which other programs used the processor.
+  // Returns the processor time of the longest task. It excludes the time in which other programs used the processor.
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
 }
 

@@ -199,7 +199,7 @@ it('a tooltip appears on the specified side, and a label has one only if its tex
   const place = await box(trigger);
   expect((await box(tooltip)).x).toBeCloseTo(place.x + place.width + 8, 0);
 
-  // Checks that elements below a tooltip can be clicked.
+  // Checks that the tooltip doesn't intercept clicks on the elements that it covers.
   const { x, y, width, height } = await box(tooltip);
   const point = [x + width / 2, y + height / 2].join();
   expect(

@@ -50,7 +50,8 @@ it('endless animations stop if the user prefers reduced motion', async () => {
 
 it('menus and dialogs play a closing animation before they are removed', async () => {
   const leaving = page.locator('[data-state="closed"]:is([role=menu], [role=dialog])');
-  // Counts closing animations in the page, because on a busy computer they may end before the test can check.
+  // Counts the closing animations with a script that runs in the page, because on a busy computer they may end before
+  // the test can check for them.
   await page.evaluate(`
     globalThis.seenLeaving = 0;
     new MutationObserver((changes) => {

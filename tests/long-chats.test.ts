@@ -150,8 +150,8 @@ it('the scroll position stays the same when a long answer below it becomes short
   const [read, latest] = [page.locator(row(TURNS - 2)), page.locator(row(TURNS - 1))];
   await enlarge(TURNS - 1);
   const unfolded = await enlarge(TURNS - 2);
-  // Returns the vertical position of the row. If the row isn't rendered, it must be above the visible part, so returns
-  // a large negative number.
+  // Returns the vertical position of the row. In this test, a row that isn't rendered is always above the visible part,
+  // so the function returns a large negative number for it.
   const top = async () => ((await read.count()) ? (await read.boundingBox())?.y : null) ?? -2000;
   await page.getByRole('region', { name: 'Conversation' }).hover();
   await eventually(async () => {

@@ -68,7 +68,7 @@ export async function longestFrame(page, act) {
   };
 }
 
-/** Returns the time between two performance marks of the page, and for how much of that time the page was working. */
+/** Returns the time between two performance marks of the page, and how much processor time the page used in between. */
 export async function timeBetween(page, from, to, act) {
   const { tasks, timeOf } = await trace(page, act);
   const [start, end] = [timeOf(from), timeOf(to)];

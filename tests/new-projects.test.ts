@@ -40,7 +40,7 @@ interface Registration {
   repository: object | null;
 }
 
-/** Creates a project for a folder in the same way as the window. */
+/** Creates a project for a folder in the same way as the window does. */
 async function openProject(name: string, folder: string) {
   const registration = await working.call<Registration>(
     'getProjectCheckoutRegistration',

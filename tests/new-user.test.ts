@@ -150,7 +150,7 @@ it('a chat is still pinned, unread or archived after a restart', async () => {
     path: '/agents/conversation-actors/statuses',
   });
   await application.stop();
-  // Waits until the chat is archived, because the cloud service may still be working on it when the application has
+  // Waits until the chat is archived, because the cloud service may still be archiving it when the application has
   // ended.
   await eventually(async () =>
     expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]),

@@ -1,7 +1,7 @@
 /**
- * Part of `npm run bench:chat`. Prints open-chat-longest-block: the longest time that the window's main thread was
- * blocked while a chat with 200 turns was opened, next to a list of 4,800 changed files. The first figure is the
- * elapsed time, and the second one is the thread's CPU time.
+ * Part of `npm run bench:chat`. Opens a chat with 200 turns while a list of 4,800 changed files is shown next to it.
+ * Prints open-chat-longest-block, the longest time that the window's main thread was blocked: first the elapsed time,
+ * and then the thread's CPU time.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -70,7 +70,7 @@ it('measures how long the window is blocked while a long chat opens next to many
     await showChat(page, chat);
     const scroller = '.chat-thread-scroll[data-viewport-ready="true"]';
     await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
-    // Waits for the work that the page does after it has displayed the chat, because it is part of the measurement.
+    // Waits for the work that the page does after it has displayed the chat. The measurement includes this work.
     await delay(2000);
   }
 

@@ -5,8 +5,8 @@ import { build } from 'esbuild';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 
 /**
- * Environment variables with the user's settings for git, GitHub, Vostrel, the desktop or the language, and with
- * credentials.
+ * Matches the names of environment variables that contain credentials, or the user's settings for git, GitHub, Vostrel,
+ * the desktop or the language.
  */
 const USER_VARIABLES =
   /^(GIT_|GH_|GITHUB_|VOSTREL_(?!CHROMIUM$)|XDG_|DBUS_|SSH_|LC_|LANG(UAGE)?$|TZ$|EMAIL$|EDITOR$|VISUAL$|PAGER$|BROWSER$|(WAYLAND_)?DISPLAY$)|_(API_KEY|TOKEN|SECRET|PASSWORD)$/;

@@ -17,7 +17,10 @@ import { WorkingApplication } from './working-application';
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
 const SECRET = 'k3y of the shop';
 
-/** A configuration that prints the content of `.env`, as many servers do. */
+/**
+ * A Vite configuration that prints the content of `.env`. The test checks that the chat doesn't show the secret key in
+ * this output.
+ */
 const SETTINGS = `import { readFileSync } from 'node:fs';
 let key = '';
 try { key = readFileSync('.env', 'utf8'); } catch {}

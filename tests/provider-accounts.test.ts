@@ -45,7 +45,7 @@ async function answerTo(message: string, model: typeof CLAUDE): Promise<string> 
   }, WAIT);
 }
 
-/** Connects an account like the settings do, and confirms it in the browser. */
+/** Connects an account in the same way as the settings page does, and confirms the connection in the browser. */
 async function connect(family: string): Promise<object> {
   const connected = working.call(`${family}.connect`);
   const address = await Promise.race([working.application.openedAddress(), connected]);

@@ -47,7 +47,7 @@ async function expectAnswer(prompt: string, model: string, answer: string): Prom
 const keyField = () => working.page.getByRole('textbox', { name: 'Anthropic API key' });
 const account = (name: string) => working.page.getByRole('group', { name });
 
-/** Connects an account, and confirms it in the browser. */
+/** Clicks "Connect" next to an account, and confirms the connection in the browser. */
 async function connect(name: string): Promise<void> {
   const row = account(name);
   await row.getByRole('button', { name: 'Connect' }).click(WAIT);

@@ -71,7 +71,10 @@ async function commit(folder: string, round: number): Promise<string> {
   return (await text(spawn('git', ['rev-parse', 'HEAD'], { cwd: folder }).stdout)).trim();
 }
 
-/** Runs the main steps of a deployment without the cloud service, for comparison. Returns the app's server. */
+/**
+ * Deploys the app without the cloud service, to compare the duration with that of a deployment by the cloud service.
+ * Returns the process of the app's server.
+ */
 async function publishPlainly(source: string, folder: string, port: number): Promise<ChildProcess> {
   await mkdir(folder);
   await run(

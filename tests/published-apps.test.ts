@@ -26,8 +26,8 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
     );
     const url = String(cloud_run_uri);
     const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
-    // Finds the app's own port, to test direct requests that bypass the cloud service. The app must refuse them if they
-    // come from other users of this computer, who could otherwise read private files.
+    // Finds the app's own port, to test requests that go directly to the app instead of through the cloud service. The
+    // app must refuse such requests from other users of this computer. Otherwise, these users could read private files.
     const [port] = await getPortsOfProcessTree(app);
     if (canRunAsOtherUser)
       expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');

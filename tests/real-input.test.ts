@@ -34,8 +34,9 @@ const openPage = (address: string) => `use browser_open {"url": "${address}frame
 use browser_open {"url": "${address}"}`;
 
 /**
- * Drives the application like a user, with an X display, a pointer and a keyboard. Playwright would activate background
- * pages, keep the focus, send text without keys and answer dialogs. Each test continues where the previous one ended.
+ * Drives the application like a user, with an X display, a pointer and a keyboard. Doesn't use Playwright, because it
+ * would activate background pages, keep the focus, enter text without key events and answer dialogs. Each test
+ * continues where the previous one ended.
  */
 describe.skipIf(process.platform !== 'linux')(
   'the application with real mouse and keyboard input',

@@ -98,8 +98,8 @@ it('a removed collaborator who is invited again finds their unsent draft in the 
   await notice.waitFor({ state: 'detached' });
   await accept();
   await window.open(`/chat/${chat}`);
-  // Waits for the full editor. It replaces the simple one that is displayed first, and the text that is changed at that
-  // moment may be lost.
+  // Waits until the rich text editor has replaced the plain text field that is displayed first. Text that the test
+  // enters during this replacement may be lost.
   await page.locator('.prompt-markdown-editor').waitFor();
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 

@@ -13,7 +13,10 @@ for (let i = 0; i < 20; i += 1) {
   });
 }`;
 
-/** Whether a process can be run as another user, and servers can detect that. This requires root and Linux. */
+/**
+ * Whether tests can send requests as another user, and servers can detect which user sent them. This requires root and
+ * Linux.
+ */
 export const canRunAsOtherUser = process.platform === 'linux' && process.getuid?.() === 0;
 
 async function runAsOther(script: string, ...args: string[]): Promise<string> {

@@ -1,4 +1,5 @@
-// `npm run bench:shell`: builds the window and the benchmark program, and runs it.
+// `npm run bench:shell`: builds the window and a benchmark program, and runs this program. Then runs `guest-bench.mjs`
+// and `browser-bench.mjs`.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';

@@ -31,7 +31,7 @@ export interface ShellProgramOptions {
   env?: Record<string, string>;
 }
 
-/** A running test program: a main process and its window, in a separate process. */
+/** A test program that runs in a child process and opens a window. */
 export class ShellProgram {
   readonly events: { name: string; detail?: unknown }[] = [];
   output = '';

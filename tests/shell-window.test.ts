@@ -88,8 +88,8 @@ describe("the application's window", () => {
 
   it('keeps working after the main process has rejected forged messages', async () => {
     const { driver, page } = await drive(program);
-    // Makes the function that sends messages to the main process available to the page again, so that the test can
-    // forge messages.
+    // Restores the page's access to the function that sends messages to the main process, so that the test can forge
+    // messages.
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });

@@ -174,7 +174,7 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
     .getByRole('button', { name: /^Files/ })
     .press('Enter');
   await panel().getByText('No files open yet').waitFor(WAIT);
-  // The button that had the focus has disappeared, so its tab must have the focus now.
+  // The focused button has disappeared, so the focus must have moved to the "Files" tab.
   await panel().locator('[role="tab"]:focus', { hasText: 'Files' }).waitFor(WAIT);
   for (const theme of ['light', 'dark']) {
     await page.evaluate(

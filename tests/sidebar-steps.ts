@@ -16,7 +16,8 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
     if (!(await item.isVisible())) {
-      // Waits only briefly for the button. If the menu has opened in the meantime, it covers the button.
+      // Uses a short timeout, because the click can't succeed if the menu has opened in the meantime and covers the
+      // button.
       await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
     await choose(item);

@@ -81,7 +81,7 @@ async function loadClient(page: Page): Promise<void> {
     globalName: 'serviceClient',
   });
   await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
-  // Sends a first request, because the client doesn't know before which account is signed in.
+  // Sends a first request, so that the client finds out which account is signed in.
   await ask(page, '/auth/me');
 }
 

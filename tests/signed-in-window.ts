@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { TestApplication, TestCloud } from './application-fixture';
 
-/** Calls a function of the bridge, like the window's own screens do. */
+/** Calls a function of `DesktopBridge`, through which the window's page communicates with the main process. */
 export const callBridge = <Answer = Record<string, unknown>>(
   page: Page,
   member: string,

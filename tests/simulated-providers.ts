@@ -55,7 +55,7 @@ interface StreamedStep {
   text: string[];
   calls: { name: string; json: string }[];
   thoughts: string;
-  /** The fault that ended the answer early. */
+  /** Why the answer ended early, or null if it is complete. */
   cut: 'length' | 'refusal' | 'unknown-end' | null;
   usage: Usage;
 }
@@ -330,7 +330,10 @@ export class SimulatedProviders {
   laterMs = 0;
   /** The token usage of each answered request. */
   readonly usage: Usage[] = [];
-  /** The errors that were returned because a request has broken a rule of its provider. */
+  /**
+   * The error messages for requests that the real provider would have rejected too, such as a request with an empty
+   * message.
+   */
   readonly brokenRules: string[] = [];
   readonly #refusedWords = new RefusedTexts();
   readonly #cache = new PromptCache();

@@ -10,7 +10,7 @@ import {
 
 const root = join(import.meta.dirname, '..');
 const record = join(root, 'test-seconds.json');
-/** Shorter test files aren't recorded, because it hardly matters when they run. */
+/** Test files that take less time than this aren't recorded, because their position in the run order hardly matters. */
 const SHORT_S = 2;
 
 const readRecord = (): Record<string, number> => JSON.parse(readFileSync(record, 'utf8'));
@@ -39,7 +39,9 @@ export class SlowestFirstSequencer extends BaseSequencer {
   }
 }
 
-/** Records how long the test files of a run took: `npx vitest run --reporter=./tests/slowest-first.ts`. */
+/**
+ * Records how long the test files of a run took. To use it, run `npx vitest run --reporter=./tests/slowest-first.ts`.
+ */
 export default class DurationsRecorder implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {
     const all = readRecord();

@@ -1,6 +1,7 @@
 /**
- * Part of `npm run bench:chat`. Measures the longest block of the window's main thread while a background task prints
- * 20 MB into its open log. Prints task-log-longest-block with two figures: elapsed time and the thread's CPU time.
+ * Part of `npm run bench:chat`. Opens the log of a background task that prints 20 MB, and measures the longest time
+ * that the window's main thread is blocked. Prints task-log-longest-block with two figures: the elapsed time and the
+ * thread's CPU time.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -37,8 +38,8 @@ it('measures how long the window is blocked while it displays a log that grows q
     rounds.push(
       await longestTask(page, async () => {
         await writeFile(join(folder, `go${round}`), '');
-        // Checks only the end of the log at long intervals, because a search in the whole page would affect the
-        // measurement.
+        // Checks only the end of the log, and only at long intervals, because searching the whole page would distort
+        // the measurement.
         const last = `document.querySelector('.activity-log')?.textContent.slice(-20)`;
         await vi.waitFor(
           async () => expect(await page.evaluate(last)).toContain(`That was ${round}`),

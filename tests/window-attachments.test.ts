@@ -139,7 +139,8 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run("drafts.stage('chat', file, true)");
   await expectShown(
     { status: 'ready' },
-    // Checks that the error for a deleted file also mentions folders, because the browser can't distinguish the two.
+    // Checks that the error for a deleted file also mentions folders, because the browser can't distinguish a deleted
+    // file from a folder.
     { status: 'error', error: expect.stringMatching('Folders') },
   );
   await eventually(async () => {

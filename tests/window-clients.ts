@@ -12,7 +12,7 @@ const EXPORTS = `
 `;
 
 /**
- * Loads the window's clients into a signed-in page as the variable `clients`, for functions that no screen uses yet.
+ * Loads the modules in `EXPORTS` into a signed-in page as the variable `clients`, so that tests can call them directly.
  */
 export async function loadClients(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Account menu' }).waitFor();

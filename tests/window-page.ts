@@ -84,7 +84,7 @@ export interface WindowPage {
   close(): Promise<void>;
 }
 
-/** Opens the built window in an ordinary browser, with a user who is signed in to a separate cloud service. */
+/** Starts a new cloud service, signs in a user, and opens the built window in an ordinary browser. */
 export async function prepareWindowPage(profile: Profile = 'host'): Promise<WindowPage> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'window-page-'));
   const window = await serveWindow();

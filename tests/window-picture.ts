@@ -105,7 +105,7 @@ async function take(page: Page, theme: 'light' | 'dark'): Promise<void> {
   await page.getByRole('button', { name: /index\.html/ }).click(WAIT);
   await page.evaluate('document.activeElement.blur()');
   await page.mouse.move(0, 0);
-  // Waits until the preview, which has its own browser, has been rendered again.
+  // Waits for the preview. It is rendered by a separate browser, and may appear later than the rest of the window.
   await page.waitForTimeout(SETTLES_MS);
   const { data } = await session.send('Page.captureScreenshot', { format: 'webp', quality: 70 });
   await writeFile(join(PICTURES, `window-${theme}.webp`), Buffer.from(data, 'base64'));

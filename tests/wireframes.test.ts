@@ -154,7 +154,7 @@ it("wireframes can't access the network, and only the last opened one is display
   expect(await open('hostile')).toMatchObject({ success: true, title: 'The hostile one' });
   await show();
   await vi.waitFor(async () => expect(await colour()).toEqual([0, 128, 0]), WAIT);
-  // Waits, because the wireframe may send forbidden requests only after a delay.
+  // Waits two seconds, because the wireframe might not send its forbidden requests immediately.
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(reached).toEqual([]);
 

@@ -54,7 +54,8 @@ export class WorkingApplication {
       await mkdir(project);
       await prepare(project);
       const page = await application.page();
-      // Waits for the page, because a call in the initial empty window would be lost.
+      // Waits until the sign-in page is displayed. The window is empty at first, and the calls that `bindProject` sends
+      // to the page would be lost.
       await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor();
       const ask = await createCloudClient(cloud);
       const bound = (await bindProject(page, ask, project)) as WorkingApplication['checkout'];
@@ -124,7 +125,7 @@ export class WorkingApplication {
   ) =>
     this.call('sidecar.submitPrompt', { conversationId, message, clientMessageId, modelSelection });
 
-  /** Waits until agents need exactly one permission, and returns its request. */
+  /** Waits until exactly one permission request from an agent is pending, and returns this request. */
   question = (): Promise<Question> =>
     vi.waitFor(async () => {
       const { prompts } = await this.call<{ prompts: Question[] }>('getPermissionSnapshot');

@@ -25,8 +25,8 @@ const SERVICES = ['git-upload-pack', 'git-receive-pack'];
 const API_HOST = 'api.github.com';
 
 /**
- * Starts a server for bare repositories and GitHub's API. Programs reach it through a proxy under GitHub's own HTTPS
- * addresses.
+ * Starts a server for bare repositories and GitHub's API. Programs use GitHub's own HTTPS addresses, and a proxy
+ * forwards their requests to this server.
  */
 export async function startGitServer(
   folder: string,

@@ -127,7 +127,8 @@ export class GitHub {
   }
 
   /**
-   * The settings that make the application and the local cloud service use this GitHub, with the user's own GitHub App.
+   * The environment variables that make the application and the local cloud service use this simulated GitHub and its
+   * GitHub App.
    */
   get settings(): Record<string, string> {
     return {
@@ -162,8 +163,8 @@ export class GitHub {
   }
 
   /**
-   * The environment variables that make `gh` use this server without any configuration of its own. The application
-   * starts `gh` in this way.
+   * The environment variables that make `gh` use this server if `gh` has no configuration file. This is the case when
+   * the application starts `gh`.
    */
   get network(): Record<string, string> {
     return this.git?.environment ?? {};

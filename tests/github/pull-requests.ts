@@ -43,7 +43,7 @@ const MERGER = {
   GIT_COMMITTER_EMAIL: 'noreply@github.com',
 };
 
-/** The pull requests of a repository. They are based on real commits. */
+/** Simulates GitHub's pull requests for a real git repository. */
 export class PullRequests {
   private readonly name: string;
 

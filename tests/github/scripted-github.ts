@@ -57,7 +57,7 @@ export class ScriptedGitHub {
   isOldGh = false;
   /** If set, every request for a repository gets this response. */
   refusal: { status: number; headers?: Record<string, string> } | null = null;
-  /** Called before `gh` gives its usual answer, and can replace it. */
+  /** Called whenever `gh` runs. If this function returns an answer, `gh` gives that answer instead of its usual one. */
   onGh: (args: string[]) => GhAnswer | undefined | Promise<GhAnswer | undefined> = () => undefined;
 
   private constructor(

@@ -63,8 +63,8 @@ export class SimulatedUser {
   }
 
   /**
-   * Clicks the lowest pixel of a color. First waits until it stays in place, because content moves down while the
-   * answer above it is still growing.
+   * Clicks the lowest pixel that has the given color. First waits until this pixel stops moving, because an answer that
+   * is still growing pushes down the content below it.
    */
   async click(colour: Color): Promise<void> {
     let place = await this.waitForColor(colour);

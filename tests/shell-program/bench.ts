@@ -1,6 +1,7 @@
 /**
- * Measures the desktop shell with the built window and its content security policy. With the argument "idle", it only
- * opens the window and reports the memory of the main process.
+ * Measures how fast the desktop shell opens a window and exchanges data with it, and how much memory the shell uses.
+ * The window displays the application's real user interface. With the argument "idle", the program only opens the
+ * window and reports its own memory usage.
  */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';

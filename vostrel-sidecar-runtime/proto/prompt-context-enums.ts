@@ -9,7 +9,7 @@ import {
   PromptRuntimeWorkingTreeState,
 } from './generated/vostrel/local_runtime';
 
-// The functions below convert the desktop's words to enum values: "in_sync" becomes
+// The functions below convert the desktop's string values to enum values: "in_sync" becomes
 // PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_IN_SYNC.
 
 type Word = string | null | undefined;

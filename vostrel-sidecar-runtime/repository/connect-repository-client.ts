@@ -47,7 +47,7 @@ const withoutTokens = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
 
 const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as ProviderRecord;
 
-/** Adds the properties that `gh` returns to a pull request from a host's REST API. */
+/** Takes a pull request from a host's REST API, and adds the properties that it would have in the output of `gh`. */
 function addGitHubCliProperties(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
   const { html_url, merged, merged_at, state, draft, mergeable, mergeable_state } = pr;
   const head = side(pr, 'head');

@@ -155,8 +155,8 @@ export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
 export const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
 
 /**
- * Converts a comment from a host's REST API to the common format. `serviceBacked` tells whether the host is Vostrel
- * Git, which also writes comments itself.
+ * Converts a comment from a host's REST API to the common format. `serviceBacked` must be true for comments on Vostrel
+ * Git. Their author can be a user or Vostrel Git itself.
  */
 export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {
   const comment = record(raw);
@@ -170,8 +170,8 @@ export function normalizeRestComment(raw: unknown, serviceBacked = false): Norma
       ...textMember('url', comment.html_url),
     };
   }
-  // Users of Vostrel Git have generated logins, so their full name is shown instead. Any other login belongs to the
-  // service itself, which has no user name.
+  // Vostrel Git generates the login names of its users, so the user's full name is used instead. Any other login name
+  // belongs to Vostrel Git itself.
   const userName = MANAGED_LOGIN.test(String(login)) ? getTextOrNull(full_name) : null;
   return {
     ...common,

@@ -33,7 +33,7 @@ export interface RepositoryClient {
   readonly repository: string;
   readonly canonicalUrl: string;
   createPullRequest(input: CreatePullRequest): Promise<CreatedPullRequest>;
-  /** In a shared project, only the user who shares the project may change pull requests. */
+  /** In a shared project, only the user who has shared it with the others may change pull requests. */
   updatePullRequest(input: UpdatePullRequest): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
   read(number: number): Promise<FetchedPullRequest>;

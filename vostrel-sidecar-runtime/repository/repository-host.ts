@@ -30,7 +30,10 @@ interface RepositoryCommandIdentity {
 }
 
 export interface RepositoryPayload extends RepositoryCommandIdentity {
-  /** The repository to which the session must give access. */
+  /**
+   * The repository to which the cloud service is expected to give access. If the cloud service names another
+   * repository, the operation fails.
+   */
   repository_context?: unknown;
 }
 

@@ -4,7 +4,8 @@ import type { RepositoryInvocationResult } from './command-line-result';
 
 export interface RepositoryToolPayload extends ToolCallPayload {
   /**
-   * Whether this request reports that the agent's command has ended, so that its access to the repository is revoked.
+   * Whether this request reports that the agent's command has ended. The command's access to the repository is then
+   * revoked.
    */
   git_release?: boolean;
   /** Whether to return the environment variables with which the agent's own git commands can sign in. */

@@ -1,4 +1,4 @@
-/** The size limit for a result, which is lower than the limit for a response from a git host. */
+/** The maximum size of the result of a repository operation, such as a list of pull requests. */
 const RESULT_BUDGET_BYTES = 770_048;
 
 export const getJsonSizeInBytes = (value: unknown): number =>

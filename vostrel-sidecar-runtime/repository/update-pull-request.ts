@@ -17,8 +17,8 @@ export async function updatePullRequestAndConfirm(
   { pr_number, title, body }: UpdatePullRequest,
   { read, write }: PullRequestAccess,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
-  // Reads the pull request before changing it. If this fails, nothing is changed, because the result couldn't be
-  // checked either.
+  // Reads the pull request before changing it. If it can't be read, it isn't changed, because the result of the change
+  // couldn't be checked either.
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
   const pullRequest = await writeAndConfirm({

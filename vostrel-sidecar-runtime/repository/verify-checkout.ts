@@ -22,7 +22,10 @@ async function linkedWorktrees(ask: Ask): Promise<string[]> {
   return (await Promise.all(paths)).filter((path) => path !== null);
 }
 
-/** Returns the git folders of the checkout. Throws an error if they belong to another checkout. */
+/**
+ * Returns the git folders to which the checkout refers. Throws an error if these folders actually belong to another
+ * checkout.
+ */
 async function verifyCheckoutGitDirectory(
   ask: Ask,
 ): Promise<{ topLevel: string; gitDirectory: string; commonDirectory: string }> {

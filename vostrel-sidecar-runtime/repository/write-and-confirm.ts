@@ -12,7 +12,7 @@ export interface ConfirmedWrite<WriteResponse, State> {
   readBack: (answer: WriteResponse | undefined) => Promise<State>;
   isDone: (seen: State) => boolean;
   /**
-   * Returns a better error for a refused write, based on the current state. Without this function, the host's own error
+   * Returns a more specific error if the host has refused the write. If this function isn't set, the host's own error
    * is thrown.
    */
   explainRefusal?: (refusal: RepositoryFailure, seen: State) => RepositoryFailure;

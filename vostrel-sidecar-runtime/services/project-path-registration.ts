@@ -33,8 +33,8 @@ const normalise = (paths: Iterable<string>) => [
  */
 export class ProjectPathRegistration {
   /**
-   * The latest list of project folders. It is kept when the connection is lost, so that the runtime receives it again
-   * after a restart.
+   * The latest list of project folders. It is kept when the connection to the runtime is lost, because `register` sends
+   * the whole list again with each new folder.
    */
   private desired: string[] = [];
   private generation = 0;

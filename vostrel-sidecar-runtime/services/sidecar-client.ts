@@ -121,8 +121,8 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   }
 
   /**
-   * Reads the runtime's status and emits it. With `countsTowardHealth`, the process is restarted after several failures
-   * in a row.
+   * Reads the runtime's status and emits it. If `countsTowardHealth` is true and several of these reads fail in a row,
+   * the runtime is restarted.
    */
   refreshOperationalStatus(countsTowardHealth = false): Promise<void> {
     if (this.statusRefresh) {

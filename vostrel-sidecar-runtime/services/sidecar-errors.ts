@@ -108,8 +108,8 @@ function firstText(metadata: Metadata | undefined, name: string): string | null 
 const UNKNOWN_OUTCOME_CODES = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
 
 /**
- * Decides how to handle a failed call. The runtime's own error code (`knownCode`) takes precedence over the gRPC status.
- * It is null if the runtime returned no error code, or an unknown one.
+ * Decides how to handle a failed call. `knownCode` is the runtime's own error code, or null if the runtime returned
+ * none or an unknown one. It takes precedence over the gRPC status.
  */
 function classify(
   knownCode: string | null,

@@ -14,7 +14,7 @@ export interface SocketPathOptions {
 
 const LONGEST_MAC_SOCKET_PATH = 103;
 
-/** Returns the path of the runtime's socket. It is always the same for a user and user data folder. */
+/** Returns the path of the runtime's socket. Each combination of a user and a user data folder has its own path. */
 export function resolveSidecarSocketPath({
   userDataPath,
   platform = process.platform,

@@ -118,8 +118,8 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // Simulates a socket file left behind by a killed server. A closing server deletes its socket file, so a second hard
-  // link keeps it.
+  // Simulates a socket file left behind by a killed server. A server deletes its socket file when it closes, so a
+  // second hard link preserves the file.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

@@ -39,8 +39,8 @@ export function resolveBundledStackCatalogPath(app: RuntimeApplication): string 
 }
 
 /**
- * Creates the user's list of technology stacks that agents suggest, unless the file already exists. Returns errors
- * instead of throwing them, because the application can start without the list.
+ * Creates the file with the list of technology stacks that agents suggest to the user, unless the file already exists.
+ * Returns errors instead of throwing them, because the application can start without the list.
  */
 export function seedStackCatalog(app: RuntimeApplication, logger: Logger = console): SeedResult {
   const sourcePath = resolveBundledStackCatalogPath(app);

@@ -39,7 +39,9 @@ const changed = () =>
 export class GitCredentialCache {
   private cached: GitCredential | null = null;
   private readonly flights = new SharedFlights<GitCredential>();
-  /** Increased by `clear`, so that credentials that were requested before it are discarded when they arrive. */
+  /**
+   * Increased by each call of `clear`. Credentials that were requested before the call are discarded when they arrive.
+   */
   private fence = 0;
   private isClosed = false;
 

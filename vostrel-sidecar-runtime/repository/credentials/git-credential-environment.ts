@@ -15,8 +15,8 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   if (protocol !== 'https:') throw failure;
 
   const urlWithoutSuffix = href.replace(/\.git$/, '');
-  // `insteadOf` can't add the ".git" here. It replaces prefixes, so a URL that already ends in ".git" would get a
-  // second one.
+  // Git's setting `insteadOf` can't be used to add ".git" to this URL. It replaces prefixes, so a URL that already ends
+  // in ".git" would get a second ".git".
   if (spelling === urlWithoutSuffix) {
     return [
       { key: `credential.${spelling}.helper`, value: helperCommand },
@@ -26,7 +26,7 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   const sshUrls = [`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`];
   if (sshUrls.includes(spelling)) return [{ key: `url.${href}.insteadOf`, value: spelling }];
 
-  // GitHub ignores upper and lower case in repository names, but git's setting `insteadOf` doesn't.
+  // Compares the URLs in lower case, because repository names on GitHub are case-insensitive.
   const httpsUrl = getGitHubHttpsAddress(spelling)?.toLowerCase();
   const equalUrl = [href, urlWithoutSuffix].find((url) => url.toLowerCase() === httpsUrl);
   if (!equalUrl) throw failure;

@@ -58,7 +58,7 @@ const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}
     ...detail,
   });
 
-/** Returns the reason why GitHub blocks the merge of a pull request without conflicts. */
+/** Returns the reason why GitHub blocks the merge of a pull request that has no conflicts. */
 function reasonOfBlock(
   { required }: Pick<CiSnapshot, 'required'>,
   policy: MergePolicyEvidence,
@@ -112,8 +112,8 @@ async function proveMerge(
 
   const [baseAtMerge] = parentCommits;
   if (baseAtMerge === baseBefore) return mergeCommit;
-  // Checks that the merge commit's parent contains `baseBefore`. It may be newer, if other pull requests were merged in
-  // the meantime.
+  // Checks that the merge commit's parent contains `baseBefore`. The parent may be newer than `baseBefore`, if other
+  // pull requests were merged in the meantime.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${baseAtMerge}`;
   const { status, merge_base_commit } = record(await http.json(path));
   const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;

@@ -75,8 +75,8 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         return normalizeRestComment(response, true);
       },
       readBack: async (posted) => {
-        // Throws an error if the response was lost: without the new comment's ID, another comment with the same text
-        // could be mistaken for it.
+        // Throws an error if the response was lost. Without the new comment's ID, an existing comment with the same
+        // text could be mistaken for the new one.
         if (!posted) throw unknownWrite();
         const { comment_id } = posted;
         const response = await this.session.call({ action: 'comments.get', number, comment_id });
