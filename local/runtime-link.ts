@@ -112,8 +112,8 @@ export type RuntimeToService =
       steering_command_id: string;
     }
   /**
-   * A live event for all windows that display the conversation. The cloud service forwards it unchanged, and doesn't
-   * store it. The host's window gets it as well, so the runtime must not send it directly.
+   * A live event, which isn't stored. The cloud service forwards it to all windows that display the conversation. These
+   * include the window on the runtime's own computer, so the runtime must not send the event there itself.
    */
   | { type: 'conversation.event'; conversation_id: string; event: Record<string, unknown> };
 
@@ -170,7 +170,7 @@ export type ServiceToRuntime =
       command_id: string;
       reason: 'canceled' | 'interrupted';
     }
-  /** The conversation was deleted, so the runtime deletes everything that it has stored about it. */
+  /** The conversation was deleted, so the runtime deletes all data that it has stored about the conversation. */
   | { type: 'conversation.deleted'; conversation_id: string }
   /** The user has archived the conversation, so the runtime stops its background tasks. */
   | { type: 'conversation.archived'; conversation_id: string }

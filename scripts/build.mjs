@@ -149,7 +149,7 @@ async function asCommonJs({ path, text }) {
   ];
 }
 
-/** How many files from earlier builds are kept, because applications that are still running may load them. */
+/** The number of files from earlier builds that are kept for applications that are still running. */
 const OLD_PARTS_KEPT = 60;
 
 /**
@@ -181,8 +181,8 @@ async function keepOldAssets(from, to) {
 }
 
 /**
- * Returns a script that finds elements in web pages for the agents' browser tools. The package that it comes from
- * contains its code only as a string.
+ * Returns a script that finds elements in web pages for the agents' browser tools. The package `playwright-core`
+ * contains the script's source code as a string.
  */
 async function createElementEngineScript() {
   const file = join(installed('playwright-core'), 'lib/generated/injectedScriptSource.js');
@@ -196,8 +196,8 @@ async function createElementEngineScript() {
     isUtilityWorld: true,
     customEngines: [],
   };
-  // Wraps the generated code so that it can run in a page. The code sets `module.exports` to functions; calling one
-  // returns the value itself, such as the engine's class.
+  // Wraps the generated code so that it can run in a page. The code exports functions that return the actual exports.
+  // For example, `module.exports.InjectedScript()` returns the class `InjectedScript`.
   return `if (typeof globalThis.__vostrelEngine?.parseSelector !== 'function') {
   globalThis.__vostrelEngine = (() => {
     const module = {};
@@ -300,7 +300,7 @@ async function digestOfWindowSources() {
   return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
-/** Returns the path of the first program with this name in PATH, except for the one in the folder `ownFolder`. */
+/** Returns the path of the first program with this name in PATH. Skips the folder `ownFolder`. */
 async function findOnPath(name, ownFolder) {
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
     const path = join(folder, name);

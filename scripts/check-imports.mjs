@@ -1,5 +1,5 @@
-// Checks which folders import from each other, as a part of `npm run lint`. Every import from another folder that
-// isn't listed here is an error.
+// Checks the imports between folders, as a part of `npm run lint`. Besides itself, a folder may import only from the
+// folders that are listed for it below.
 import { readdir, readFile } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';
 import { dirname, join, relative, sep } from 'node:path';
@@ -99,8 +99,8 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/pull-requests',
   ],
-  // The screen of a chat, which combines the conversation, the transcript and the composer. Their folders must not
-  // import from this one.
+  // The screen of a chat, which combines the conversation, the transcript and the composer. The folders of these three
+  // parts must not import from this folder.
   'app/renderer/chat': [
     ...SCREEN,
     ...WITH_PROMPT,

@@ -1,5 +1,5 @@
-// Draws the animations that are shown while an agent works, as animated pictures. Unlike CSS animations, they need no
-// work by the page for each frame, which would slow down the page while a response arrives.
+// Draws the animated images that are shown while an agent works. With CSS animations, the page would have to do work
+// for each frame, which would slow it down while a response arrives.
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';

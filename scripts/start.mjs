@@ -104,7 +104,7 @@ function lastChangeOfBuild() {
   const folders = ['main', 'main/page', 'local', 'renderer'].map((name) =>
     join(outputFolder, name),
   );
-  // Ignores missing folders, because there is no window folder in development mode.
+  // Ignores missing folders. In development mode, for example, the window isn't built, so `renderer` may be missing.
   const stats = folders.map((folder) => statSync(folder, { throwIfNoEntry: false }));
   return Math.max(...stats.map((status) => status?.mtimeMs ?? 0));
 }
@@ -124,8 +124,8 @@ async function handLinkOver() {
 }
 
 async function start() {
-  // Adds the folder of Node.js to PATH, because the build's tools look for it there. It may be missing if the system
-  // has started this script to open a link.
+  // Adds the folder of Node.js to PATH, because the build's tools look for Node.js there. PATH may not contain this
+  // folder if the operating system has started this script to open a link.
   env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);
   env.VOSTREL_START_SCRIPT = fileURLToPath(import.meta.url);
   env.VOSTREL_RESTART_EXIT_CODE = String(RESTART_EXIT_CODE);

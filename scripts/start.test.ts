@@ -39,8 +39,8 @@ function runScript(stateFolder = folder, [program = '', ...words] = BY_NODE): vo
 }
 
 /**
- * Runs the start script with this program in place of the application. Returns a function that reads the next line of
- * its output, after the messages about the build.
+ * Runs the start script with this program in place of the application, and waits until the build has finished. Returns
+ * a function that reads the next line of the script's output.
  */
 async function start(program: string, command = BY_NODE) {
   await writeFile(

@@ -2,8 +2,8 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 
 /**
- * Waits until all visible animations have ended, because texts have too little contrast while the theme changes.
- * Animations of invisible elements never end.
+ * Waits until all visible animations have ended. While the theme changes, for example, texts have too little contrast,
+ * which the accessibility check would report. Skips invisible elements, because their animations never end.
  */
 const ANIMATIONS_ENDED = `Promise.allSettled(
   document.getAnimations()

@@ -128,7 +128,8 @@ it('the billing settings show the included usage, and offer credits and plans on
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // The button appears after the page has loaded the billing data, which it does when the window gets the focus.
+  // The button appears after the page has loaded the billing data. The page loads this data when the window gets the
+  // focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

@@ -264,8 +264,8 @@ async function measureWaitingCalls(conversationId: string, count: number): Promi
 }
 
 /**
- * Returns the share of a long task's tokens that the provider didn't read from its cache, so that the user has to pay
- * for them in full.
+ * Returns the proportion of a long task's tokens for which the user pays the full price, because the provider didn't
+ * read them from its cache.
  */
 async function paidShare(): Promise<number> {
   const conversationId = await newConversation();

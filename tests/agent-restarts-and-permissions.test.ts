@@ -64,7 +64,7 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // Waits until the prompt has arrived: calls are sent in order, so this later call returns only after that.
+  // Waits until the prompt has arrived. Calls are sent in order, so the prompt arrives before the call of `getStatus`.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
   // Waits until a new agent runtime has replaced the killed one, whose permission requests are lost.
@@ -91,8 +91,8 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await submit('run echo twice >> count.txt');
   const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
-  // Waits until the permission request of the killed process is gone. The new process may ask the same question with a
-  // new ID.
+  // Waits until the killed process's permission request is gone. A request with another ID may exist, because the new
+  // process may ask for the same permission.
   await vi.waitFor(async () => {
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
     expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));

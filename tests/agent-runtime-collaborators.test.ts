@@ -211,8 +211,8 @@ it("a collaborator can read neither the host's secret files nor files that git i
   expect(said).toContain('KEY: a guide');
   expect(said).toContain('open.txt:1:KEY: open');
 
-  // Changing `.gitignore` requires the host's permission. Otherwise, a collaborator could stop ignoring a private file,
-  // and then read it.
+  // Changing `.gitignore` requires the host's permission. Otherwise, a collaborator could make git stop ignoring a
+  // private file, and then read that file.
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({

@@ -253,7 +253,7 @@ type Call<Name extends keyof Client> = Client[Name] extends (
   ? { request: Request; answer: Answer }
   : never;
 
-/** An agent runtime that is started as a separate program, like the desktop does it. */
+/** An agent runtime that runs as a separate program, as in the desktop application. */
 export class StartedRuntime {
   readonly events: RuntimeEvent[] = [];
   log = '';

@@ -265,8 +265,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // OpenRouter reports the size of the context window, so no request should be too long. Other providers don't, so
-    // the runtime learns the size only when a request is refused.
+    // OpenRouter reports the size of the context window, so the runtime can keep requests short enough. With other
+    // providers, the runtime learns the size only when a request is refused.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });

@@ -61,7 +61,7 @@ async function pidsIn(file: string, count: number): Promise<number[]> {
   return await eventually(async () => {
     const pids = (await readFile(join(project, file), 'utf8')).trim().split('\n').map(Number);
     expect(pids).toHaveLength(count);
-    // Fails, and so tries again, while the file is still empty: `Number('')` is 0.
+    // Fails while the file is still empty, because `Number('')` is 0. `eventually` then reads the file again.
     expect(pids).not.toContain(0);
     return pids;
   });

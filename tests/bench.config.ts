@@ -12,7 +12,7 @@ export default defineConfig({
     // Runs one benchmark at a time, because simultaneous ones would affect each other.
     fileParallelism: false,
     testTimeout: 900_000,
-    // Some benchmarks have to remove tens of thousands of files.
+    // Allows more time than the default, because some benchmarks remove tens of thousands of files in their hooks.
     hookTimeout: 120_000,
     reporters: [],
   },

@@ -1,5 +1,6 @@
-// Opens a board with 200 tasks, and moves one of them. Prints the longest time in milliseconds that the window's main
-// thread was blocked, as the median of several rounds: first the elapsed time, then the thread's CPU time.
+// Opens a board with 200 tasks, and moves one of them. Measures the longest time that the window's main thread was
+// blocked. Prints the median of several rounds in milliseconds, first of the elapsed time, then of the thread's CPU
+// time.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print } from './main-thread.mjs';

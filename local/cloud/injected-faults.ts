@@ -6,7 +6,7 @@ import type { CloudContext, CloudEnvironment } from './service-module';
 
 const requestFault = {
   method: z.string().optional(),
-  /** The beginning of the path. "*" matches any one segment. */
+  /** The beginning of the request's path. “*” stands for any single segment, such as an ID. */
   path: z.string(),
   /** How many requests are affected. By default, all requests are affected until the faults are removed. */
   times: z.number().int().positive().optional(),
@@ -28,7 +28,7 @@ const faultSchema = z.discriminatedUnion('kind', [
    * one, it isn't forwarded again.
    */
   z.object({ kind: z.literal('forward'), to: z.url(), ...requestFault }),
-  /** Drops the next messages of a type on a channel. */
+  /** Drops the next messages on a channel. `times` is the number of messages, and `type` limits them to one type. */
   z.object({
     kind: z.literal('skip-frame'),
     channel: z.string(),

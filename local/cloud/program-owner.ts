@@ -39,20 +39,20 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findUserAtOtherEnd(socket);
-    // The connection's owner is unknown if the program hasn't accepted the connection yet (`nobody`), or if the system
-    // doesn't list the program's socket (`away`).
+    // `nobody` means that no program has accepted the connection yet. `away` means that the system doesn't list the
+    // other end of the connection.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
     await wait(pauseMs);
     pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
-    // `away` means that the system doesn't list the other end of the connection. This is also the case for a closed
-    // connection, so returns `away` only if the connection is still open after the pause.
+    // `away` means that the system doesn't list the other end of the connection. This would also be the case for a
+    // closed connection, but the line above has checked that the connection is still open.
     if (owner === 'away') return owner;
 
-    // Bun doesn't accept a connection until it has received data, so checks whether the expected process owns the port
-    // instead.
+    // Checks whether the expected process owns the port, because servers that run in Bun don't accept a connection
+    // until they have received data.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -75,8 +75,8 @@ async function findListenerOwner(
 }
 
 /**
- * Returns whether a program on this computer's port can be trusted: it belongs to the user or to root, or was started
- * by the given process. Returns null if no program responds.
+ * Returns whether the program that listens on a port can be trusted. This is the case if the program belongs to the
+ * user or to root, or was started by the given process. Returns null if no program accepts connections.
  */
 export async function isProgramOnPortTrusted(
   port: number,
@@ -87,8 +87,8 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
-  // `away` means that the port's owner can't be seen from here, for example because it runs in a container. Only root
-  // can forward a port in this way, and root is trusted.
+  // `away` means that the system doesn't list the program's end of the connection, for example because the program runs
+  // in a container. Only root can forward a port to a container, and root is trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
@@ -100,8 +100,8 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
 }
 
 /**
- * Connects to a program of the user. Throws an error, before sending any data, if the program has ended and another
- * user's program now has its port. Skips this check if the operating system can't tell who owns a connection.
+ * Connects to a program of the current user. If another user's program has taken over the port, throws an error before
+ * any data is sent. Skips this check if the operating system can't tell who owns a connection.
  */
 export async function connectToProgramOfCurrentUser(port: number, pid?: number): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', noDelay: true });

@@ -16,7 +16,7 @@ export type ProjectRole = 'owner' | 'member';
 
 /** The functions and data that all parts of the service share. */
 export interface CloudContext {
-  /** The only connection to the database. A write that has returned is on the disk. */
+  /** The only connection to the database. When a call that changes data returns, the change is already on the disk. */
   database: Database.Database;
   /** Returns the current time in milliseconds since the epoch. */
   now(): number;

@@ -55,7 +55,10 @@ interface ServiceModuleOptions {
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
 }
 
-/** Creates all parts of the service. Some functions in `context` use parts that are created later. */
+/**
+ * Creates all parts of the service. Some functions in `context`, such as `publish`, work only after all parts have been
+ * created.
+ */
 export function createServiceModules(options: ServiceModuleOptions) {
   const { data, address } = options;
   const { database, keyFor } = data;

@@ -29,10 +29,13 @@ async function listenAt(server: Server, place: ListenTarget): Promise<void> {
   });
 }
 
-/** The error codes on computers without IPv6. */
+/** The error codes for listening on an IPv6 address if the computer doesn't support IPv6. */
 const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
-/** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
+/**
+ * Makes a server also listen at a second address, usually “::1”. Ignores the error if the computer doesn't support
+ * IPv6.
+ */
 async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
   const secondServer = createServerForAdditionalAddress(server);
   await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {

@@ -8,7 +8,7 @@ export const refuseWebsocket = (socket: Duplex, status: string) =>
 /** Returns the beginning of an HTTP message. The headers have the format of `rawHeaders` in Node.js. */
 export function formatHttpHead(firstLine: string, rawHeaders: readonly string[]): string {
   const lines = [firstLine];
-  // The list contains names and values in turn.
+  // In `rawHeaders`, each header name is followed by its value.
   for (let index = 0; index < rawHeaders.length; index += 2) {
     lines.push(`${rawHeaders[index]}: ${rawHeaders[index + 1]}`);
   }

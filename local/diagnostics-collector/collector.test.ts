@@ -27,7 +27,9 @@ afterEach(async () => {
   await removeFolderWithRetries(folder);
 });
 
-/** Starts a new log collector, as after a restart. It learns how far earlier collectors got only from the disk. */
+/**
+ * Starts a new log collector, as after a restart. It reads from the disk which records earlier collectors have sent.
+ */
 const startCollector = (onListed = () => {}) =>
   new Collector({
     logFolder: join(folder, 'logs'),

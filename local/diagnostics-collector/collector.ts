@@ -17,7 +17,7 @@ export interface CollectorOptions {
 
 interface CollectorState {
   positions: Positions;
-  /** The batch that is being sent, in Base64. */
+  /** The batch of log records that is being sent, in Base64. */
   batch: string | null;
 }
 

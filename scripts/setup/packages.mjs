@@ -11,7 +11,7 @@ function readLock(path) {
   }
 }
 
-/** Returns whether a package may be missing, for example because it is for another operating system. */
+/** Returns whether a package is allowed to be missing, for example because it is for another operating system. */
 const isOptional = (entry) => entry.optional || entry.devOptional || entry.peer;
 
 /** Returns the path of npm's own list of installed packages, which npm writes when an installation is complete. */
@@ -40,8 +40,8 @@ export function arePackagesInstalled(root) {
 export function installPackages(root) {
   const marker = join(root, 'node_modules', '.vostrel-under-way');
   const wasCompleted = existsSync(listOfInstalled(root)) && !existsSync(marker);
-  // Marks the installation as incomplete until npm has finished. `npm ci` needs no marker: if it is interrupted, the
-  // list of installed packages is missing, which shows the same.
+  // Marks the installation as incomplete until `npm install` has finished. `npm ci` needs no marker, because npm's list
+  // of installed packages is missing until `npm ci` has finished.
   if (wasCompleted) writeFileSync(marker, '');
   const command = wasCompleted ? ['install', '--no-save'] : ['ci'];
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];

@@ -144,7 +144,7 @@ function isExecutable(path) {
   }
 }
 
-/** Returns the folders in PATH, followed by others that often contain servers, such as Homebrew's folder. */
+/** Returns the folders in PATH, followed by other folders that often contain server programs such as `nats-server`. */
 const programFolders = () => [
   ...(process.env.PATH ?? '').split(delimiter).filter(isAbsolute),
   ...SERVER_FOLDERS,

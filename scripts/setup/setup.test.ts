@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-// Imports these scripts by a computed path, because they have no TypeScript types.
+// Computes the paths of these scripts, so that TypeScript doesn't report that they have no type declarations.
 const { arePackagesInstalled, installPackages } = await import(
   join(import.meta.dirname, 'packages.mjs')
 );

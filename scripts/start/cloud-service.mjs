@@ -82,8 +82,8 @@ async function waitForAddress(service, state, signal) {
     });
   for (;;) {
     await Promise.race([ended, delay(30, undefined, { signal })]);
-    // Read the log before checking `hasEnded`. If another service is already running, the process logs that service's
-    // address and ends at once.
+    // Reads the log before checking `hasEnded`, because a process that has ended may have logged an address. For
+    // example, if another service is already running, the process logs the address of that service and ends.
     const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
     if (line) return JSON.parse(line);
     if (hasEnded) return null;

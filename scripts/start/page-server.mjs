@@ -48,8 +48,8 @@ async function isOwnServer(address) {
  */
 export async function startOrReuseViteServer(projectFolder) {
   const { createServer } = await import('vite');
-  // Creates its own HTTP server, because Vite's would end this process on SIGTERM while the application may still be
-  // running.
+  // Creates its own HTTP server, because Vite's server would end this process on SIGTERM. The application would then
+  // lose its page while it is still quitting.
   const http = createHttpServer();
   const vite = await createServer({
     configFile: join(projectFolder, 'app', 'renderer', 'vite.config.ts'),

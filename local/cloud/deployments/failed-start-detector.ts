@@ -23,8 +23,8 @@ const IS_IDLE =
   'The app is idle and accepts no connections. Only websites and web servers can be published. The "start" script must start a server that listens on the port in the environment variable PORT.';
 
 /**
- * Finds out why a starting app will never respond. An app without output isn't given up while it uses the processor,
- * because it may be installing packages.
+ * Detects that a starting app will never respond, and finds out why. Keeps waiting for an app without output as long as
+ * the app uses the processor, because it may be installing packages.
  */
 export class FailedStartDetector {
   private hasCrashed = false;

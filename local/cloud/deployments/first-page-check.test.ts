@@ -26,8 +26,8 @@ beforeAll(async () => {
 afterAll(() => firstPage[Symbol.asyncDispose]());
 
 /**
- * Checks an app that serves these files. Instead of a file's content, “500” makes the app respond with this status, and
- * an address makes it redirect there.
+ * Checks an app that serves `files`, which contains the content for each path. If a content is a number, such as “500”,
+ * the app responds with that status. If it is an address, such as “/login”, the app redirects there.
  */
 function check(files: Files, requests: string[] = [], use = firstPage): Promise<string | null> {
   const site = {

@@ -27,7 +27,7 @@ const SWITCHES = [
 /** Matches the errors of browsers for source code that has to be built first. */
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
-/** Starts the installed browser. It reaches only the new version and public libraries, and can't change any data. */
+/** Starts a browser that can load only the app's new version and public libraries, and can't change any data. */
 export async function startBrowserToCheckFirstPage(appHost: string, profileFolder: string) {
   const address = new URL(`http://${appHost}/`);
   const proxy = createServer();

@@ -38,7 +38,10 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
   return `“${path}” must be built first. Add "build": "tsc" to the scripts in package.json.`;
 }
 
-/** Returns the part of a path up to the first folder or file that doesn't exist, or null if all of them exist. */
+/**
+ * Returns the part of a path up to and including the first folder or file that doesn't exist. Returns null if the whole
+ * path exists.
+ */
 async function findMissingPart(root: string, path: string): Promise<string | null> {
   let existingPart = '';
   for (const name of path.split(sep)) {

@@ -43,7 +43,8 @@ export async function getAdviceToInstallNewerNode(
     ...findRangesInLog(appLog),
   ];
 
-  // For each requirement that the installed version doesn't meet, finds the oldest newer version that meets it.
+  // For each requirement that the installed version doesn't meet, finds the lowest version above the installed one that
+  // meets the requirement.
   const minimumVersions = requiredRanges.flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];

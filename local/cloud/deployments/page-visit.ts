@@ -76,7 +76,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, blockReq
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /** Doesn't count a page as empty if one of its requests was blocked, because that could be the cause. */
+  /** Returns false if one of the page's requests was blocked, because the page may be empty only for that reason. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: page.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);

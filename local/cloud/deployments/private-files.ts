@@ -39,7 +39,7 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 export const getComparableFileName = (path: string) =>
   basename(path).normalize('NFKC').toLowerCase();
 
-/** Returns whether a name suggests a secret, or a file that belongs to a server. */
+/** Returns whether a file's name suggests that it contains a secret, or a server's code, settings or database. */
 export function isPrivateFileName(fileName: string): boolean {
   const path = fileName.replace(APPENDED, '');
   return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || couldCommittedFileContainSecrets(path);

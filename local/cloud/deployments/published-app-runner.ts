@@ -233,9 +233,9 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Replaces a version with the one that `startSuccessor` starts. If only one of them can run at a time,
-     * `startSuccessor` calls `endFormerVersion` first, and requests wait. If the new version then fails, the former one
-     * is started again.
+     * Replaces the live version with the new version that `startSuccessor` starts. If the two versions can't run at the
+     * same time, `startSuccessor` calls `endFormerVersion` to stop the live version. Requests then wait for the new
+     * version. If the new version fails, the live version is started again.
      */
     async replaceLiveVersion(
       former: Deployment,

@@ -15,7 +15,7 @@ interface NewVersion {
   log: RunLog;
 }
 
-/** How long to wait for other servers of the app, which may start later than the one with its pages. */
+/** How long to wait for the app's other servers, which may start later than the server that provides its pages. */
 const OTHER_SERVERS_MS = 5000;
 const CHECK_INTERVAL_MS = 200;
 /** The time limit for starting a version after the former one has ended. It is short, because visitors have to wait. */
@@ -50,8 +50,8 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
 }
 
 /**
- * Replaces the live version with a new one without an interruption. If both can't run at the same time, the live
- * version ends first, and starts again if the new one fails.
+ * Replaces the live version with a new one, without an interruption if both versions can run at the same time.
+ * Otherwise, stops the live version first, and starts it again if the new one fails.
  */
 export async function replacePublishedVersion(
   appRunner: AppRunner,

@@ -84,8 +84,8 @@ async function sendUnlessPrivate(
 }
 
 /**
- * Forwards a request to the app, and sends the response back if it passes the check. The returned promise is rejected
- * only if the app hasn't responded.
+ * Forwards a request to the app, and the app's response to the visitor. If `check` finds a private file in the
+ * response, the visitor gets the error 404 instead. The promise is rejected only if the app doesn't respond.
  */
 export function forwardRequest(
   app: AppServer,

@@ -17,8 +17,8 @@ export class ResourceConflict {
   };
 
   /**
-   * Returns whether the new version may have failed because its port or database is in use by a program that listens on
-   * these ports.
+   * Returns whether the app may have failed because it needs the same port or database as another program. `ports` are
+   * the ports on which that program listens.
    */
   mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabaseLocked) return true;

@@ -27,7 +27,7 @@ function decode(url: string): string {
 
 /** Returns the first bytes of private files that the address may name. Responses that start with them are refused. */
 async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
-  // A response is refused if it starts with one of the returned texts. An empty text matches every response.
+  // Returns an empty text. Every response starts with an empty text, so every response is refused.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
@@ -39,14 +39,14 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
-    // Servers may compile source files, so responses can't be compared with them. An empty text matches every response.
+    // The server may send compiled code instead of this file, so adds an empty text, with which every response starts.
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
     const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // The response may contain the version before a recent change, which probably began with the same two characters.
+    // If the file changed after the request, adds only two characters, with which the old version probably also began.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
@@ -60,7 +60,7 @@ export async function createCheckForPrivateFileInResponse(url: string, rules: Vi
   const { files, names } = await rules.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
   if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
-  // If the address is a plain file path, and all files that match it are public, the response needs no check.
+  // “/app.js” may refer to “public/app.js” or “dist/app.js”. If all such files are public, no check is needed.
   const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(rules.isPrivate));
@@ -70,7 +70,7 @@ export async function createCheckForPrivateFileInResponse(url: string, rules: Vi
     const privateStarts = await findPrivateStarts(rules, address, requestedAt);
     let receivedBytes = Buffer.alloc(0);
     if (privateStarts.length === 0) return receivedBytes;
-    // Refuses compressed responses, because they can't be compared with private files.
+    // Refuses compressed responses, because they can't be checked for private files.
     if (answer.headers['content-encoding']) return null;
     for await (const piece of answer.iterator({ destroyOnReturn: false })) {
       receivedBytes = Buffer.concat([receivedBytes, piece]);

@@ -67,7 +67,10 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   return unchangedFiles;
 }
 
-/** Returns the files that have changed since the build recorded them, or since the commit if there is no record. */
+/**
+ * Returns the files that the app has created or changed. Compares each file with its recorded state after the build. If
+ * there is no record of the file, compares it with the published commit.
+ */
 async function findWrittenFiles(
   versionFolder: string,
   files: readonly string[],
@@ -119,8 +122,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // The changed files come last, because the related files are found through them. If the move is interrupted, the next
-  // attempt can then still find the remaining related files.
+  // Returns the changed files last, so that the caller also moves them last. If the move is interrupted, the changed
+  // files are still needed to find the remaining related files.
   return [...relatedFiles, ...writtenFiles];
 }
 

@@ -38,8 +38,8 @@ async function findFileAt(pagesFolder: string, path: string): Promise<PageFile |
 }
 
 /**
- * Finds the file for an address. Single-page apps also use addresses without a file, for which their first page is
- * sent.
+ * Finds the file for an address. Single-page apps also use addresses that have no file of their own. For these
+ * addresses, returns the app's index page.
  */
 async function findFile(pagesFolder: string, path: string, wantsPage: boolean) {
   const candidates = path.endsWith('/') ? [`${path}index.html`] : [path, `${path}.html`];

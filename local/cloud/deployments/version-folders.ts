@@ -59,8 +59,8 @@ export function createFolderManagerForPublishedApps({
     of: folderOf,
 
     /**
-     * Deletes the folder of a version whose program has ended. If a stored file can't be moved away, the whole folder
-     * is kept.
+     * Deletes the folder of a version whose program has ended. Before that, moves the files that the app has stored
+     * there to another folder. If this fails, keeps the version's folder.
      */
     async remove(id: string): Promise<void> {
       const isThere = () => pathExists(folderOf(id));
@@ -71,8 +71,8 @@ export function createFolderManagerForPublishedApps({
     },
 
     /**
-     * Records which files a version's build has created, if the version was published by an older Vostrel that didn't
-     * record them. Otherwise, they would be mistaken for files that the app has stored.
+     * Creates the record of a version's built files if an older release of Vostrel didn't create it. Without this
+     * record, the built files would be mistaken for files that the app has stored.
      */
     async ensureBuildRecord({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);

@@ -25,7 +25,7 @@ function deviceOf(c: Context<CloudEnvironment>): string {
   return id;
 }
 
-/** Receives the logs that users share. Accepts none if no folder is given. */
+/** Receives the logs that users have agreed to send. Accepts no logs if `logFolder` is null. */
 export function createDiagnosticsModule(
   context: CloudContext,
   logFolder: string | null,

@@ -34,7 +34,7 @@ interface GitRequestServices {
   pullRequests: PullRequests;
 }
 
-/** Handles requests from git, and requests about pull requests that are sent with a git token. */
+/** Handles requests from git. Also handles requests about pull requests if they are authenticated with a git token. */
 export function createGitRequestHandler({
   context,
   tokens,

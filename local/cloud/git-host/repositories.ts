@@ -15,8 +15,8 @@ import {
 import { createGitServerEnvironment, getCloudServiceGitPath } from './host-git';
 
 /**
- * The git hook for pushes. It refuses to rewrite or delete backups. It also makes the first pushed branch the default
- * branch, because not every project has a “main”.
+ * The git hook for pushes. It rejects pushes that would rewrite or delete backups. It also makes the first pushed
+ * branch the default branch, because not every project has a branch named “main”.
  */
 const UPDATE_HOOK = `#!/bin/sh
 case "$1" in

@@ -59,7 +59,8 @@ export function createRepositorySessionService(services: RepositorySessionServic
   async function onGitHub(caller: Caller, project_id: string, role: string, phase: Phase) {
     const credential = await services.githubCredential(caller, {
       target: { kind: 'project', project_id },
-      // Read access is enough even for a push, because GitHub itself checks the user's write access.
+      // Only checks whether the user may read the repository, even for a push. GitHub itself checks whether the user
+      // may push.
       purpose: 'read',
     });
     if (!('repository_id' in credential)) throw denied();
@@ -132,10 +133,7 @@ export function createRepositorySessionService(services: RepositorySessionServic
       return open(caller, projectId, phase);
     },
 
-    /**
-     * Opens a session for an agent. This works only while the given command is running on the runtime that sends the
-     * request.
-     */
+    /** Opens a session for an agent. The request must come from the agent runtime that is running the given command. */
     async forCommand(
       caller: Caller,
       conversationId: string,

@@ -104,7 +104,8 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
         const received = isPacked
           ? pipeline(request, createGunzip(), child.stdin)
           : pipeline(request, child.stdin);
-        // Ignores errors: git may respond without reading everything, and ends by itself if the client disconnects.
+        // Ignores errors, because git may respond before it has read the whole request. If the client has disconnected,
+        // git ends by itself.
         received.catch(() => child.stdin.destroy());
       }
       await pipeline(child.stdout, response, { end: false });

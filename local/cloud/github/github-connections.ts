@@ -18,16 +18,16 @@ interface ConnectionRow {
 }
 
 /**
- * Clients are told that a token expires 10 minutes before it really does. The service can then renew the token in the
- * last minutes without invalidating one that is still in use.
+ * Clients are told that a token expires 10 minutes before it really does. They no longer use the token in these last
+ * minutes, so the service can replace it without interrupting them.
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /**
- * After a client has received a token, the service avoids renewing it for this time, because that would invalidate the
+ * How long the service avoids renewing a token after a client has received it. Renewing the token would invalidate the
  * client's copy.
  */
 const IN_USE_MS = 2 * 60_000;
-/** Clients refuse tokens that expire within a minute, so they are never told a shorter validity than this. */
+/** The shortest validity that is reported to clients. They refuse tokens that expire within a minute. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 

@@ -186,7 +186,7 @@ export function createModuleThatForwardsActionsToHost(
     routes(app) {
       app.post('/chat/host-actions/nats-credentials', async (c) => {
         const { runtime_id, generation } = readBody(c, credentialsBody);
-        // Desktops expect a different error format from this endpoint than from all others.
+        // The desktop application expects a different error format from this endpoint than from all other endpoints.
         const refuse = (status: 409 | 503, code: string, message: string) =>
           c.json({ error: { code, message, retryable: true } }, status);
         const session = actors.runtimeSession(c.get('caller').userId, runtime_id);

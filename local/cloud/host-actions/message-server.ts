@@ -30,7 +30,8 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
 /**
- * Desktops send pings more often than this, so that they notice a hanging server before the server disconnects them.
+ * The service sends pings to the message server, and replaces the server if it doesn't respond to them. Desktop
+ * applications send pings more often, so they have already disconnected from the server by then.
  */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 

@@ -62,7 +62,7 @@ export function chooseModel(
   const provider = lastModel?.provider ?? current.provider;
   const modelsOfProvider = eligibleModels.filter((model) => model.provider === provider);
   const models = modelsOfProvider.length > 0 ? modelsOfProvider : eligibleModels;
-  // The catalog lists each provider's models from the strongest to the fastest.
+  // The catalog lists each provider's most capable model first, and its fastest model last.
   const strongestModel = models[0];
   const fastestModel = models.at(-1);
 

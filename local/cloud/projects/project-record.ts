@@ -11,14 +11,16 @@ interface ProjectView {
   checkout: Checkout | null;
   /** Whether one of the owner's computers has the project's files. */
   ownerHasFiles: boolean;
-  /** Whether the caller's chats run on the owner's computer, and this computer is disconnected. */
+  /** Whether the caller's chats run on the owner's computer, but the owner's computer is disconnected. */
   isHostAway: boolean;
 }
 
 export const repositoryName = (project: ProjectRow): string | null =>
   project.repository ? JSON.parse(project.repository).repository_full_name : null;
 
-/** Creates the record of a project, as a member sees it on one computer. */
+/**
+ * Creates the data about a project that is sent to the application. Some fields depend on the user's role and computer.
+ */
 export function createProjectRecord(project: ProjectRow, view: ProjectView) {
   const { role, checkout } = view;
   const repository = repositoryName(project);

@@ -50,8 +50,8 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // The client adds one to this offset for each recovered message. So if the response contains missed messages,
-        // returns the offset that the client sent.
+        // The client increases this offset by one for each missed message in the response. If the response contains
+        // such messages, the offset must therefore be the one that the client sent.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

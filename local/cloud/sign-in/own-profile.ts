@@ -27,7 +27,6 @@ function requireValidAvatar(avatar: string) {
   );
 }
 
-/** Returns an account as its own user sees it. */
 export function readOwnProfile(accounts: AccountStore, accountId: string) {
   const account = accounts.byId(accountId);
   if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');

@@ -10,7 +10,7 @@ export interface ProfileChoice {
 
 const PROVIDER_NAMES: Record<LoginProvider, string> = { github: 'GitHub', google: 'Google' };
 
-/** The colors of the two profiles. The application uses the same colors for them. */
+/** The hues of the two profiles' avatars, which are the same as in the application. */
 const HUES: Record<Profile, number> = { host: 340, collaborator: 95 };
 
 const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor"

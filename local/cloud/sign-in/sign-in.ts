@@ -131,8 +131,8 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
     openRoutes(app) {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
-      // Other users of this computer must not start a sign-in, because they would get access to the account of the
-      // person who confirms it.
+      // Refuses requests from other users of this computer. If another user started a sign-in and the current user
+      // confirmed it, the other user would get access to the current user's account.
       app.post('/auth/oauth/start', refuseOtherOsUsers, async (c) => {
         const body = readBody(c, startSchema);
         // A web page has no access to the key, so it can't sign its request. Instead, the operating system must confirm

@@ -19,7 +19,8 @@ interface Ticket extends DesktopKeys {
 }
 
 /**
- * Manages tickets. With a ticket, a browser passes a finished sign-in to the desktop application that has started it.
+ * Manages the tickets for signing in to the desktop application. When the user has signed in on a web page, the page
+ * passes a ticket to the application, which exchanges it for a session.
  */
 export function createSignInTicketStore(now: () => number) {
   const tickets = createExpiringStore<Ticket>(TICKET_MS, now);

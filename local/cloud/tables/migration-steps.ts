@@ -48,8 +48,8 @@ export const MIGRATION_STEPS: string[] = [
    ) WITHOUT ROWID`,
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
   'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
-  // Removes the built-in rehearsal model, which needs no AI provider, from chats that got it only because no provider
-  // was connected.
+  // Earlier versions of Vostrel selected the built-in rehearsal model for a chat if no AI provider was connected.
+  // Removes this selection.
   `UPDATE conversations SET model_selection = NULL
      WHERE model_selection ->> 'model_id' = 'vostrel_rehearsal';
    UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')

@@ -7,8 +7,8 @@ const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];
 
 const damaged = (path: string, cause?: unknown) =>
   new Error(
-    // The message also asks the user to move the -wal file. Otherwise, SQLite would apply its changes to a restored
-    // copy.
+    // The message also asks the user to move the -wal file. Otherwise, SQLite would apply the changes in that file to
+    // the restored backup.
     `The chats and settings in ${path} are damaged. Move this file and ${path}-wal to another folder. Then restore a backup, or start without your earlier chats and settings.`,
     { cause },
   );

@@ -65,8 +65,8 @@ export function createTaskUpdaterForPullRequests(
   }
 
   function reconcileAll(projectId: string, reported: Observation[]): Reconciled[] {
-    // Reads all tasks before changing any. If a report contains several pull requests of one task, the first may change
-    // the task's version, but the others must be compared with the original one.
+    // Reads all tasks before changing any of them. Otherwise, if the report contains two pull requests of the same
+    // task, the update for the first one would change the task's version, and the second one would be ignored.
     const tasksBefore = new Map<string, Task | null>();
     for (const { task_id } of reported) {
       tasksBefore.set(task_id, store.inProject(task_id, projectId));
@@ -85,7 +85,8 @@ export function createTaskUpdaterForPullRequests(
     return {
       committed: changed.length > 0,
       results: results.map(({ observation, outcome, from, task }) => {
-        // Reads the task again, because another pull request in the same report may have changed it.
+        // Reads the task again, because the update for another pull request in the same report may have changed the
+        // task.
         const latest = task && store.read(task.id);
         return {
           task_id: observation.task_id,

@@ -31,7 +31,7 @@ export interface LinkedPullRequest {
   number: number;
   url: string | null;
   title: string | null;
-  /** The last reported state of the pull request. Null until an application has reported it. */
+  /** The last known state of the pull request, or null if it isn't known yet. */
   state: PullRequestState | null;
   moved_for: PullRequestState | null;
 }

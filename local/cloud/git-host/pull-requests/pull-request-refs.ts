@@ -11,7 +11,8 @@ const headOf = ({ number }: Numbered) => `refs/pull/${number}/head`;
 const baseOf = ({ number }: Numbered) => `refs/pull/${number}/base`;
 
 /**
- * The last commits of a pull request's two branches. They are kept even if the branches are changed or deleted later.
+ * The latest commit on each of a pull request's two branches. Git keeps both commits even if the branches are changed
+ * or deleted later.
  */
 export interface ProposedCommits {
   head: string;
@@ -27,8 +28,8 @@ export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 /** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
 export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>) {
   /**
-   * The commits of each open pull request at the last check. If they haven't changed since, the pull request is still
-   * open.
+   * For each pull request that was open at the last check, the commits of its two branches. If they are still the same,
+   * no push has merged or closed the pull request since then.
    */
   const checkedCommits = new Map<string, string>();
 

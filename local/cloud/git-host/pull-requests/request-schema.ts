@@ -11,7 +11,7 @@ const page = {
   limit: z.number().int().positive().max(1000).default(1000),
 };
 
-/** The schema of all requests about pull requests, which two endpoints accept. */
+/** The schema for all requests about pull requests. Two endpoints accept these requests. */
 export const pullRequestRequest = z.discriminatedUnion('action', [
   z.object({
     action: z.literal('list'),
