@@ -31,10 +31,11 @@ export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
   /* Desktops without window frames would let it melt into the window behind. */
   html { height: 100%; background: var(--page); box-shadow: inset 0 0 0 1px var(--line); }
   /* The gap over the buttons gives way to a third line. */
-  body { display: grid; align-content: start; grid-template-rows: auto auto minmax(12px, 20px) auto; height: 100%; margin: 0; padding: 20px 20px 12px; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
+  body { display: grid; align-content: start; grid-template-rows: auto auto minmax(12px, 20px) auto; height: 100%; margin: 0; padding: 20px 20px 0; color: var(--text); font: 13px/20px system-ui, sans-serif; -webkit-user-select: none; user-select: none; }
   h1 { margin: 0 0 4px; font-size: 14px; font-weight: 600; line-height: 20px; }
   p { margin: 0; color: var(--muted); text-wrap: pretty; }
-  form { display: flex; grid-row: 4; justify-content: flex-end; gap: 8px; margin: 0; }
+  /* The space below the buttons is part of the form, because the window's height is measured without the body's padding. */
+  form { display: flex; grid-row: 4; justify-content: flex-end; gap: 8px; margin: 0; padding-bottom: 12px; }
   button { height: 32px; padding: 0 12px; border: 1px solid var(--line); border-radius: 6px; background: transparent; color: inherit; font: inherit; font-weight: 500; }
   button:hover { background: var(--hover); }
   button[value=confirm] { border-color: transparent; background: var(--primary); color: var(--on-primary); }

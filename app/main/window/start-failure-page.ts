@@ -19,7 +19,7 @@ ${DIALOG_HEAD}
 <script nonce="start-failure">
 document.querySelector('button').addEventListener('click', () => close());
 addEventListener('keydown', ({ key }) => key === 'Escape' && close());
-resizeTo(outerWidth, outerHeight - innerHeight + document.forms[0].offsetTop + document.forms[0].offsetHeight + 12);
+resizeTo(outerWidth, outerHeight - innerHeight + document.forms[0].offsetTop + document.forms[0].offsetHeight);
 </script>
 </body>
 </html>`;
