@@ -17,7 +17,12 @@ export function DiagnosticsSettings({ active }: SettingsSectionProps) {
       />
       <div className="settings__block">
         {warnings.map((warning) => (
-          <ErrorBanner key={warning} tone="warning" title={warning} />
+          <ErrorBanner
+            key={warning}
+            tone="warning"
+            title={warning}
+            className="diagnostics-warning"
+          />
         ))}
         {error && <ErrorBanner title={error} action={{ label: 'Try again', onClick: retry }} />}
         <SettingRow
