@@ -26,9 +26,16 @@ interface GitContextBarProps {
   trailingControls?: ReactNode;
 }
 
-function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean }) {
+interface RetryButtonProps {
+  /** A tooltip that says what the button tries again. */
+  title: string;
+  onClick(): void;
+  disabled: boolean;
+}
+
+function RetryButton(props: RetryButtonProps) {
   return (
-    <button type="button" className="u-git-context-bar__link" {...{ onClick, disabled }}>
+    <button type="button" className="u-git-context-bar__link" {...props}>
       Retry
     </button>
   );
@@ -60,10 +67,18 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
         </span>
       )}
       {onProjectRetry && (
-        <RetryButton onClick={onProjectRetry} disabled={props.isProjectRetryDisabled} />
+        <RetryButton
+          title="Load the project again"
+          onClick={onProjectRetry}
+          disabled={props.isProjectRetryDisabled}
+        />
       )}
       {hasPlace && onGitRetry && (
-        <RetryButton onClick={onGitRetry} disabled={props.isGitRetryDisabled} />
+        <RetryButton
+          title="Read the Git repository again"
+          onClick={onGitRetry}
+          disabled={props.isGitRetryDisabled}
+        />
       )}
       {hasPlace && onOpenPreview && (
         <button type="button" className="u-git-context-bar__link" onClick={onOpenPreview}>
