@@ -8,7 +8,7 @@ import {
 } from './rehearsal-instructions';
 
 const INTRODUCTION = [
-  'I am the built-in rehearsal model. I’m not an AI, so I can’t build anything by myself. To work with an AI, open Settings > Billing and click “Connect your AI”. There you can add an API key from Anthropic or OpenAI, or connect OpenRouter.',
+  'I am the built-in rehearsal model. I’m not an AI, so I can’t build anything by myself. To work with an AI, open Settings\u00a0> Billing and click “Connect your AI”. There you can add an API key from Anthropic or OpenAI, or connect OpenRouter.',
   '',
   'Until you connect an AI, you can try out Vostrel with the following commands. They work without a network connection:',
   '',
