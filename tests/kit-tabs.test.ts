@@ -106,7 +106,7 @@ it('a button for scrolling a row of tabs is disabled if there are no more tabs i
   await expect.poll(() => right.count()).toBe(0);
 });
 
-it('the selected tab stays visible when the tab bar becomes narrower, unless the user has scrolled to other tabs', async () => {
+it('the selected tab stays visible when the tab bar becomes narrower or another tab wider, unless the user has scrolled to other tabs', async () => {
   const row = strip().locator('..');
   const narrow = (width: number) =>
     row.locator('..').evaluate((element, size) => {
@@ -119,6 +119,10 @@ it('the selected tab stays visible when the tab bar becomes narrower, unless the
   };
   await tab('Telemetry pipeline').click();
   await narrow(340);
+  await expect.poll(isShown).toBe(true);
+  await tab('Checkout').evaluate((element) => {
+    element.style.minWidth = '400px';
+  });
   await expect.poll(isShown).toBe(true);
 
   await page.getByRole('button', { name: 'Scroll tabs left' }).click();

@@ -93,12 +93,15 @@ export function RightRailTabStrip({
     element.scrollTo({ left, behavior });
   }, []);
 
-  // Updates the scroll buttons when tabs are added or removed. Measures the tabs in an observer, because measuring them
-  // here would force the browser to calculate the layout once more.
-  useLayoutEffect(
-    () => (list.current ? observeSize([list.current], readScroll) : undefined),
-    [readScroll],
-  );
+  // Updates the scroll buttons when tabs are added, removed or renamed, and keeps the active tab in view. Measures the
+  // tabs in an observer, because measuring them here would force the browser to calculate the layout once more.
+  useLayoutEffect(() => {
+    if (!list.current) return;
+    return observeSize([list.current], () => {
+      if (showsActive.current) showActive(scrollBehavior());
+      readScroll();
+    });
+  }, [readScroll, showActive]);
   useLayoutEffect(() => {
     if (!viewport.current) return;
     return observeSize([viewport.current], () => {
