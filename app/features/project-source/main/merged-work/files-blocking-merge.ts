@@ -53,5 +53,5 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
  */
 export async function describeFilesBlockingMerge(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);
-  return names.length > 0 ? `Move ${names.join(', ')} out of your project folder first.` : '';
+  return names.length > 0 ? `Move ${names.join(', ')} out of the folder first.` : '';
 }

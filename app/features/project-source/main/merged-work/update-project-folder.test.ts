@@ -290,16 +290,8 @@ it('updating the project folder after a merged pull request is postponed if the 
 });
 
 it.each([
-  [
-    'untracked',
-    'main',
-    'Commit any other changes in the project folder, then run git merge origin/main.',
-  ],
-  [
-    'ignored',
-    'main',
-    'Commit any other changes in the project folder, then run git merge origin/main.',
-  ],
+  ['untracked', 'main', 'Then commit any other changes, and run git merge origin/main.'],
+  ['ignored', 'main', 'Then commit any other changes, and run git merge origin/main.'],
   [
     'ignored',
     'other',
@@ -316,7 +308,7 @@ it.each([
     await writeFile(join(folder, name), 'own');
     if (kind === 'ignored') await writeFile(join(folder, '.git/info/exclude'), name);
     expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-      `Move ${name} out of your project folder first. ${instruction}`,
+      `Move ${name} out of the folder first. ${instruction}`,
     );
     expect(await readFile(join(folder, name), 'utf8')).toBe('own');
     await rm(join(folder, name));

@@ -178,7 +178,7 @@ export async function updateProjectFolder(
           const mergeCommand = `git merge ${remote.name}/${mergedBranch}`;
           const requestToMoveFiles = await describeFilesBlockingMerge(root, commit);
           nextStep = requestToMoveFiles
-            ? `${requestToMoveFiles} Commit any other changes in the project folder, then run ${mergeCommand}.`
+            ? `${requestToMoveFiles} Then commit any other changes, and run ${mergeCommand}.`
             : `Commit your changes in the project folder, then run ${mergeCommand}.`;
           await markBranchAsUpToDate(root, mergedBranch);
           throw error;
