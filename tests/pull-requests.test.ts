@@ -106,7 +106,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
 
   // The pull request is merged, so this chat and the next one must continue from the merged work.
   await sendPrompt(page, 'write more.txt: second');
-  await seen(/pull request of this chat's previous worktree was merged/);
+  await seen(/This chat's pull request was merged/);
   await press('All changes');
   await seen('Previous PR checkout');
   await seen('1 untracked');

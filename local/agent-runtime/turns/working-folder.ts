@@ -27,16 +27,19 @@ const LONG_WAIT =
   "Copying the project's files for this chat. This can take a while for large folders.";
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
-const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
+const MISSING_FILES =
+  'Ignored files are missing, such as installed packages and .env files: install or create what you need.';
 
-const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
+const NEW_WORKTREE = `This chat now works in its own worktree. Uncommitted changes were copied, except those of an unfinished merge. ${MISSING_FILES}`;
 
-const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree. It has everything that was merged, but no unpushed commits from the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
+const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the project's committed files. ${MISSING_FILES}`;
 
-const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
+const WORKTREE_AFTER_MERGE = `This chat's pull request was merged or closed, so the chat now works in a new worktree. It has everything that was merged, but no unpushed commits from the project folder. ${MISSING_FILES}`;
+
+const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. ${MISSING_FILES}`;
 
 const describeReplacedWorktree = (folder: string) =>
-  `This chat's previous worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new worktree with all committed files. If the old folder still exists, copy missing files from there. Installed packages and .env files were not copied: install or create what your commands need.`;
+  `This chat's previous worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new worktree with all committed files. If the old folder still exists, copy missing files from there. ${MISSING_FILES}`;
 
 interface Binding {
   folder: string;

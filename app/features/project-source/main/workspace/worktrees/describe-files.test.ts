@@ -24,7 +24,7 @@ it("the notes for an agent list the user's uncommitted changes and the nested re
   await copyCheckoutState(project, chat);
 
   const told = await createWorktreeNotesForAgent(chat, project);
-  expect(told).toMatch(/^These files contain the user's own uncommitted changes: todo\.txt\. /);
+  expect(told).toMatch(/^These files contain the user's uncommitted changes: todo\.txt\. /);
   expect(told).toContain(
     'These separate Git repositories of the project are missing in this worktree: api, packages/web. ',
   );

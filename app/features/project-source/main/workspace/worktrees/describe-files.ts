@@ -37,7 +37,7 @@ export async function createWorktreeNotesForAgent(
   }
   if (carriedFiles.length > 0) {
     notes.push(
-      `These files contain the user's own uncommitted changes: ${listNames(carriedFiles)}. Commit only those that you have changed or that your work needs.`,
+      `These files contain the user's uncommitted changes: ${listNames(carriedFiles)}. Commit them only if you change or need them.`,
     );
   }
   if (missing.length > 0) {
