@@ -155,7 +155,7 @@ it.runIf(isGhInstalled)(
     );
     await press('Continue without these commits');
     await seen(/branch has a commit that you haven't pushed to GitHub yet: “Key”/);
-    await press('Include these commits');
+    await press('Push anyway');
     await seen(/^Created PR/);
     const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
     expect(sent).toContain('+four');

@@ -45,7 +45,7 @@ function remedyFor(
     return { label: 'Merge and sync', onClick: () => retry({ mergeNewer: true }) };
   }
   if (code === 'OWN_COMMITS') {
-    return { label: 'Include these commits', onClick: () => retry({ sendsOwnCommits: true }) };
+    return { label: 'Push anyway', onClick: () => retry({ sendsOwnCommits: true }) };
   }
   if (code === 'TAKEN_BACK' && syncWithoutRemovedCommits) {
     return { label: 'Continue without these commits', onClick: syncWithoutRemovedCommits };

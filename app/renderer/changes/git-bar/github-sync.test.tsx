@@ -112,7 +112,7 @@ it.each([
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
   ['GITHUB_PUSH_REJECTED', false, 'Merge and sync'],
-  ['OWN_COMMITS', false, 'Include these commits'],
+  ['OWN_COMMITS', false, 'Push anyway'],
   ['TAKEN_BACK', false, 'Continue without these commits'],
 ])('for the error %s (retryable: %s), offers the action "%s"', (code, retryable, label) => {
   const remedies = {

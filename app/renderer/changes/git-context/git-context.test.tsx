@@ -307,7 +307,7 @@ describe('a git action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const nextStep = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
+    const nextStep = { label: 'Push anyway', operation: 'push', sendsOwnCommits: true };
     const waiting = { ok: false, message: refusal.error, nextStep };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });

@@ -47,7 +47,7 @@ export interface GitActionNextStep extends GitActionConsent {
 
 const DROP_REMOVED_COMMITS = { label: 'Continue without these commits', leavesTakenBack: true };
 const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: string }>([
-  ['OWN_COMMITS', { label: 'Include these commits', sendsOwnCommits: true }],
+  ['OWN_COMMITS', { label: 'Push anyway', sendsOwnCommits: true }],
   ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 

@@ -302,7 +302,7 @@ it("the changes panel stops asking whether to include the user's commits if the 
   const refusal = { success: false, error: 'Files of yours were committed.', code: 'OWN_COMMITS' };
   runGitAction.mockResolvedValueOnce(refusal);
   fireEvent.click(await screen.findByRole('button', { name: 'Commit and push' }));
-  await screen.findByRole('button', { name: 'Include these commits' });
+  await screen.findByRole('button', { name: 'Push anyway' });
   screen.getByRole('button', { name: 'Commit and push' });
   atCommit('first');
   screen.getByText(refusal.error);
