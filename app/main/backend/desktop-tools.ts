@@ -19,7 +19,10 @@ export interface DesktopToolDefinition {
   input_schema: Record<string, unknown>;
 }
 
-/** The desktop tools of one part of the application. Some are only available to some accounts. */
+/**
+ * The tools that one feature of the application, such as the built-in browser, provides to agents. Some tools are only
+ * available to some accounts.
+ */
 export interface DesktopToolGroup {
   definitions(): DesktopToolDefinition[] | Promise<DesktopToolDefinition[]>;
   /** Runs a tool of this group. Returns null if the tool belongs to another group. */

@@ -6,7 +6,7 @@ import type {
   RuntimePhase,
 } from '../../shared/channels/backend';
 
-/** Identifies a session of the agent runtime with the cloud service. Each new session has a higher generation. */
+/** Identifies a session between the agent runtime and the cloud service. Each new session has a higher generation. */
 export interface RuntimeSessionIdentity {
   runtimeId: string;
   generation: number;

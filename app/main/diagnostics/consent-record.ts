@@ -58,8 +58,9 @@ export function resetCloudConsentUnlessGivenHere(
   if (consentInCloud.state !== 'allowed' || wasGivenHere) return consentInCloud;
   return {
     ...consentInCloud,
-    // Consent that was given on another computer doesn't count here, so the state becomes 'unset'. If the consent was
-    // given to earlier terms, the state stays 'allowed', which makes the settings ask again.
+    // If the user consented to earlier privacy terms, the state stays 'allowed', and the settings ask the user to
+    // accept the current terms. If the user consented to the current terms on another computer, the state becomes
+    // 'unset'.
     state: consentInCloud.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : consentInCloud.state,
     // Without a `consentEpoch`, nothing is shared, even if the state is 'allowed'.
     consentEpoch: null,

@@ -7,7 +7,10 @@ import {
 import { readJsonFile } from '../read-json-file';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
 
-/** Stores each account's decision in a separate file, which is named after the hashed account ID. */
+/**
+ * Stores whether an account has agreed to share diagnostic logs. Each account has its own file, which is named after
+ * the hashed account ID.
+ */
 export class LocalConsentStore {
   constructor(private readonly folder: string) {}
 

@@ -29,7 +29,8 @@ async function readBatch(request: IncomingMessage): Promise<Buffer | null> {
 }
 
 /**
- * Creates a request handler that forwards the collector's batches to the cloud service with the user's access token.
+ * Creates a request handler that receives logs from the log collector process, and forwards them to the cloud service
+ * with the user's access token.
  */
 export function createHandlerToForwardLogsToCloud(
   options: LogForwardingOptions,

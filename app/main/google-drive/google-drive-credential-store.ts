@@ -88,7 +88,7 @@ export class GoogleDriveCredentialStore {
     });
   }
 
-  /** Deletes a connection. Returns false if there was none. */
+  /** Deletes the stored credentials of a connected Google account. Returns false if the account wasn't connected. */
   deleteCredential(accountId: string, googleAccountId: string): Promise<boolean> {
     return this.inTurn(accountId, async (path) => {
       const connections = await this.readStore(path);

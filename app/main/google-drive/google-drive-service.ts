@@ -107,8 +107,8 @@ export class GoogleDriveService {
   }
 
   /**
-   * Connects a Google account to the Vostrel account that is signed in now, even if the user signs in to another one
-   * before finishing.
+   * Connects a Google account to the Vostrel account that is signed in now, even if the user signs in to another
+   * Vostrel account before the connection is finished.
    */
   async connect(): Promise<GoogleDriveStatus> {
     const accountId = this.requireAccount();

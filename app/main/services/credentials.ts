@@ -69,7 +69,9 @@ export interface AccountCredentials {
    * one. The ID is null if no user is signed in.
    */
   accountChanged: (accountId: string | null) => void;
-  /** Detects the sign-ins on this computer. If that fails, returns the last saved result. */
+  /**
+   * Checks whether Claude Code and Codex are signed in on this computer. If that fails, returns the last saved result.
+   */
   currentMachineDetectionState: (
     accountId: string,
     isRouting: boolean,

@@ -5,7 +5,7 @@ import type { Service } from './service';
 
 const DOWNLOADS_FALLBACK = 'https://downloads.vostrel.localhost/runtimes/';
 
-/** The programs of the coding agents, such as Claude Code, which a packaged application installs by itself. */
+/** The programs of the coding agents, such as Claude Code. The packaged macOS application installs them itself. */
 export interface ProviderRuntimes {
   /**
    * Resolves when the programs of the coding agents are installed. The result contains environment variables for the

@@ -134,7 +134,10 @@ export class DesktopSessionSupervisor {
   acquireAccessToken = (): Promise<DesktopSessionSnapshot> => this.refreshSession(false);
   retryAuthentication = (): Promise<DesktopSessionSnapshot> => this.refreshSession(true);
 
-  /** Retries a failed renewal immediately, because the user asked for it or the computer has woken up. */
+  /**
+   * Retries a failed renewal of the desktop session immediately, because the user asked for it or the computer has
+   * woken up.
+   */
   retryNow(): Promise<DesktopSessionSnapshot> {
     this.tokens.allowImmediateRefresh();
     return this.retryAuthentication();

@@ -20,8 +20,8 @@ export interface DeviceRegistrationOptions {
 const REQUEST_TIMEOUT_MS = 10_000;
 
 /**
- * Returns a function that registers this computer with the cloud service. It does so once for each account and each
- * session of the agent runtime, and only if both are available.
+ * Returns a function that registers this computer with the cloud service if the agent runtime is connected. After that,
+ * it registers the computer again only if the account or the runtime's session has changed.
  */
 export function createDeviceRegistration({
   apiBaseUrl,

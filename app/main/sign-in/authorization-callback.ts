@@ -15,7 +15,10 @@ export interface CallbackServer {
 export interface CallbackServerOptions {
   /** The name of the sign-in method in messages, for example "OpenRouter OAuth". */
   signIn: string;
-  /** The name of the service, such as "ChatGPT", for the page in the browser. */
+  /**
+   * The name of the service, such as "ChatGPT". It is shown on the page that the browser displays after the
+   * authorization.
+   */
   service: string;
   refusal: string;
   path: string;

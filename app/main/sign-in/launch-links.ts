@@ -36,7 +36,8 @@ export function collectLaunchLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // Handles links that a second launch of the application passes on. In development, only Linux opens links this way.
+  // If the user opens a link while the application is running, the system may launch the application a second time. The
+  // second process then passes the link on to the first one. In development, only Linux does this.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

@@ -22,8 +22,8 @@ function getMessage(error: unknown): string {
 }
 
 /**
- * Converts a failure to an error for the window. Most failures are temporary. The user has to act only if a sign-in is
- * missing.
+ * Creates the error that the window shows if updating the application has failed. Trying again may help, unless the
+ * user has to sign in first.
  */
 export function classifyUpdateError(
   error: unknown,

@@ -36,7 +36,10 @@ export function isValidGuestPageRequest({
   return source === 'about:blank' && allowsPopups && BROWSER_WORKSPACE_PARTITION.test(partition);
 }
 
-/** Manages the guest pages in the window's page. Without this manager, no guest pages are allowed. */
+/**
+ * Manages guest pages, which are the web pages that the built-in browser shows in the application's window. Without
+ * this manager, no guest pages are allowed.
+ */
 export interface GuestPageManager {
   /** Returns whether a guest page may use a partition. Called just before the guest page is created. */
   acceptsPartition(partition: string): boolean;

@@ -5,7 +5,7 @@ export interface QuitConsequences {
   /** Whether quitting would interrupt moving a chat between this computer and the cloud. */
   interruptsHandoff?: boolean;
   installingUpdate?: boolean;
-  /** Whether unsent text would be lost because it can't be written to disk. */
+  /** Whether quitting would lose unsent text, because the text can't be written to disk. */
   losesUnsentText?: boolean;
 }
 

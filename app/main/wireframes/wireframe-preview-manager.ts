@@ -31,7 +31,7 @@ const REPLACED = 'The wireframe preview was closed or reopened while it was load
 interface WireframePreviewRecord {
   view: OverlayView;
   bounds: WireframePreviewBounds | null;
-  /** Identifies the current document. It is part of the URL, so each new document has a different one. */
+  /** The ID of the current document. The document's URL contains this ID, so each new document has a different URL. */
   loadId: string;
   html: string;
   cleanUps: CleanUps;
@@ -52,7 +52,7 @@ const trimText = (value: unknown) => (typeof value === 'string' ? value.trim() :
  */
 export class WireframePreviewManager {
   private readonly records = new Map<string, WireframePreviewRecord>();
-  /** The latest call of `open` for each preview, while it is still running. */
+  /** For each preview, the latest call of `open`, until this call has finished. */
   private readonly openings = new Map<string, symbol>();
 
   constructor(private readonly options: WireframePreviewOptions) {}

@@ -56,8 +56,8 @@ async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
 export class ChosenFiles {
   private readonly kept;
   /**
-   * The list of files to store next. It is stored after pasted text has been read. If the list changes before that,
-   * only its latest version is stored.
+   * The files that were passed to the latest call of `keep`. An earlier call that hasn't stored its files yet no longer
+   * stores them.
    */
   private latest: ReadonlyMap<string, readonly ComposerFile[]> | undefined;
 

@@ -2,7 +2,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import type { AttachmentResolution } from './composer-attachment';
 import { looksLikeAttachmentId } from './looks-like-attachment-id';
 
-/** The known files of a conversation. */
+/** The list of a conversation's files, and whether this list has been loaded. */
 export interface AttachmentListing {
   state: 'loading' | 'ready' | 'error';
   records: readonly AttachmentRecord[];

@@ -125,8 +125,7 @@ export function useConversationAttachments({
         if (!isBeside) actions.openAttachment(attachment);
       },
       resolveAttachment: (reference: string): AttachmentResolution =>
-        // Shows the file as loading while its prompt is being sent, because the list of attachments doesn't contain the
-        // file during that time.
+        // While a prompt is being sent, its files aren't in the list of attachments yet, so they are shown as loading.
         isLeaving(reference)
           ? { status: 'loading', displayName: reference }
           : resolveAttachment(listing, reference),

@@ -14,7 +14,7 @@ interface HandoffProject {
   source_provider: SourceStorageProvider | null;
 }
 
-/** The cloud service's data on which a handoff is based. */
+/** Data from the cloud service that is needed to move a chat between this computer and the cloud. */
 export interface HandoffContext {
   /** Null if the cloud service doesn't return it. */
   userId: string | null;

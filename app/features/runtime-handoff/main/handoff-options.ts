@@ -19,7 +19,7 @@ export interface RepositoryLink {
 /** The settings and functions of the application that handoffs need. */
 export interface RuntimeHandoffIpcOptions extends AccountOptions {
   apiBaseUrl: string;
-  /** The folder in which handoffs are recorded. */
+  /** The folder with records about chats that are moved between this computer and the cloud. */
   gitStateDirectory: string;
   getSourceStorageProvider: () => Promise<SourceStorageProvider>;
   isProjectRootRegistered: (path: string) => boolean;

@@ -102,8 +102,8 @@ class LocalReturn {
   }
 
   /**
-   * If moving the chat back failed but can be tried again, returns the handoff's status. Otherwise, cancels the handoff
-   * and returns null.
+   * Must be called after moving the chat to this computer has failed. If the move can be tried again, returns its
+   * status. Otherwise, cancels the move and returns null.
    */
   async recover(): Promise<RuntimeHandoffStatus | null> {
     const { conversationId } = this.request;

@@ -15,7 +15,7 @@ export interface LocalProviderCredentialSnapshot {
   metadata: Partial<Record<ProviderId, ProviderMetadata>>;
 }
 
-/** The provider sign-ins found on this computer. */
+/** The sign-ins of Claude Code and Codex that were found on this computer. */
 export interface MachineCredentialState {
   claude: MachineSignIn;
   codex: MachineSignIn & Partial<CodexSignIn>;

@@ -18,7 +18,9 @@ import type { RequestHostActionCredential } from './request-host-action-credenti
 
 export interface HostActionResponderStatus {
   state: HostActionsState;
-  /** Whether this computer currently accepts host actions. */
+  /**
+   * Whether this computer currently accepts host actions, which are operations that the cloud service requests from it.
+   */
   available: boolean;
   lastError: string | null;
   nextRetryAt: string | null;

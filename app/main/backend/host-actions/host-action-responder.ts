@@ -18,7 +18,10 @@ export interface ResponderFacts {
   expiresAt: number | null;
 }
 
-/** A connection that receives host actions for one session of the agent runtime. */
+/**
+ * A connection that receives host actions, which are operations that the cloud service requests from this computer.
+ * Each session of the agent runtime has its own connection.
+ */
 export class HostActionResponder {
   /** Whether new requests are accepted. */
   accepting = true;

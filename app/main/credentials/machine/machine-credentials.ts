@@ -74,8 +74,8 @@ export class MachineCredentials {
   }
 
   /**
-   * Returns the sign-ins on this computer, which the cloud service needs to choose a model. Detects them again if the
-   * list of Codex models couldn't be loaded the last time.
+   * Returns how Claude Code and Codex are signed in on this computer. The cloud service needs this information to
+   * choose a model. Checks the sign-ins again if the list of Codex models couldn't be loaded the last time.
    */
   async getRoutingMachineCredentials(
     accountId: string,

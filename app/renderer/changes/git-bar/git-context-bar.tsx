@@ -10,9 +10,9 @@ interface GitContextBarProps {
   conversation: Conversation | null;
   hasPlace: boolean;
   isRemoteProject: boolean;
-  /** Whether the chat's location is still being determined. */
+  /** Whether it is still being checked where the chat runs: on this computer, on another one or in the cloud. */
   locationPending: boolean;
-  /** Whether the chat works in the cloud. */
+  /** Whether the chat's agent runs in the cloud. */
   isCloudActive: boolean;
   /** Opens the preview that runs in the cloud. Absent if there is none. */
   onOpenPreview?(): void;

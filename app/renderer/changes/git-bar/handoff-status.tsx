@@ -30,8 +30,8 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
 };
 
 /**
- * Returns the message to show above the composer: either the message of the bar below the composer, or a message about
- * moving the chat between this computer and the cloud.
+ * Returns the message to show above the composer. The message is about moving the chat between this computer and the
+ * cloud, or about a problem with the chat's folder.
  */
 export function getNoticeAboveComposer(
   handoff: HandoffFacts,

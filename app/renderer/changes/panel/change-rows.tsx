@@ -19,7 +19,7 @@ interface ChangeRowProps {
   children: ReactNode;
 }
 
-/** A row of the list that opens a change when the user clicks on it. */
+/** A clickable row in the list of a chat's changes, such as the row for uncommitted changes. */
 function ChangeRow({ icon, title, label, sectionLabel, onSelect, children }: ChangeRowProps) {
   return (
     <button

@@ -57,8 +57,8 @@ export function getChangesPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // While the only checkout is loading, the list isn't shown yet, because it may not be needed: a single change is
-  // opened directly.
+  // While the chat's only checkout is loading, the list of changes isn't shown yet. If there turns out to be only one
+  // change, it is opened directly instead.
   const isListAwaited = !wasListVisible && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === keyOfOnlyItem };

@@ -9,9 +9,15 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 /** A pull request of a chat. Combines the data that is stored with the chat and the data from the git host. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
-  /** Whether the git host hasn't returned the title yet. Until then, `title` is the chat's title. */
+  /**
+   * Whether the pull request's title is still being loaded from the git host. Until it is loaded, `title` contains a
+   * substitute, such as the chat's title.
+   */
   isTitleAwaited: boolean;
-  /** The URL that is stored with the chat. The git host may have returned a newer one, which is then in `url`. */
+  /**
+   * The URL of the pull request that is stored with the chat. If the git host has returned a newer URL, `url` contains
+   * the newer one.
+   */
   linkedUrl: string;
   urlAliases?: string[];
   /** The worktree of the chat from which the pull request was created. */

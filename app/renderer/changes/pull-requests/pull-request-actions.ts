@@ -29,8 +29,8 @@ export function findChangesMissingFromPullRequest(
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };
-  // Without an upstream branch, git can't count unpushed commits. If `headSha` is known, there must be unpushed
-  // commits, because at this point it always differs from `localHeadSha`.
+  // Without an upstream branch, git can't count unpushed commits. If the pull request's latest commit is known, it
+  // isn't the checkout's latest commit at this point. So there must be unpushed commits.
   const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
   return { belongsToCheckout, missing: isAhead ? 'commits' : null };
 }

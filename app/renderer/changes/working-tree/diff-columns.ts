@@ -140,7 +140,8 @@ export function findRowIndexInUpdatedDiff(
     equalAtEnd++;
   }
   if (oldRowIndex >= oldCount - equalAtEnd) return oldRowIndex + newCount - oldCount;
-  // The row has changed, so the new list has no exact match for it. Returns its old index, or the index after the
-  // changed rows if they now end earlier.
+  // The row has changed, so the new list has no exact match for it. Returns the row's old index, unless the changed
+  // part of the new list ends before this index. In that case, returns the index of the first row after the changed
+  // part.
   return Math.min(oldRowIndex, newCount - equalAtEnd);
 }

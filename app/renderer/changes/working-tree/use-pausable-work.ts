@@ -28,7 +28,8 @@ export function useNonBlockingComputation<Result>(
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    // Starts a new computation each time, because React may run this effect more than once.
+    // Starts a new computation each time, because React may run this effect more than once, and a generator can only
+    // run once.
     runWithoutBlockingEventLoop(startComputation(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ startComputation, result });

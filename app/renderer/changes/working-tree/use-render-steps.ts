@@ -28,8 +28,8 @@ export function useProgressiveRowRendering(
   });
   let rows = lastRows;
   if (lastRows.first !== firstVisibleRow || lastRows.end !== endOfVisibleRows) {
-    // After a short scroll, stays at the current step. After a jump to another position, starts again at the first
-    // step.
+    // The rows are rendered in several steps, beginning with the visible lines. After a short scroll, stays at the
+    // current step. After a jump to another position, starts again at the first step.
     const step = isNear(lastRows, firstVisibleRow, endOfVisibleRows) ? lastRows.step : 0;
     rows = { first: firstVisibleRow, end: endOfVisibleRows, step };
     setLastRows(rows);

@@ -45,8 +45,8 @@ it('a code review keeps its findings in a single comment on Vostrel Git', async 
     step('record_findings', { number, reviewedSha: first, findings, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // This text exceeds the limit for a comment, which is 55,000 characters. Each character takes three bytes, to check
-  // that the limit doesn't count bytes.
+  // Longer comments are cut off after 55,000 characters. The character 語 takes up three bytes, so the result would be
+  // shorter if the limit counted bytes.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const read = await step('read_findings', { number });
   expect(read).toMatchObject({ sha: first, findings: expect.stringContaining('1. 語') });

@@ -54,9 +54,9 @@ export async function prepareVostrelGitForAgentCommand(
     const argv = wordsOf(ghCommandLine);
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Among the `gh` commands, only `gh pr create` needs the base branch on Vostrel Git. Git commands need no
-    // preparation if the project is already stored there.
+    // Of the `gh` commands, only `gh pr create` needs preparation, because it needs the base branch on Vostrel Git.
     if (ghCommandLine && !isCreation) return;
+    // Git commands need no preparation if the project is already stored on Vostrel Git.
     if (!ghCommandLine && managed) return;
 
     const project = managed

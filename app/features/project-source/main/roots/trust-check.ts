@@ -23,8 +23,8 @@ export function createFolderTrustCheck({
 }
 
 /**
- * Trusts a folder that the user has chosen, created or authorized. Does nothing if access to projects has changed after
- * `generation` was read.
+ * Trusts a folder that the user has chosen, created or authorized. Does nothing if the user's access to projects has
+ * changed since `generation` was read, for example because the user has left a project.
  */
 export async function rememberProjectRootUnderCleanupGuard(
   path: unknown,

@@ -20,8 +20,8 @@ export class StarterGitError extends Error {
 }
 
 /**
- * Returns an environment without the settings of the user and the system, so that they don't affect a new project's
- * first commit.
+ * Returns environment variables that make git ignore the configuration files of the user and the system. Otherwise,
+ * these files could affect a new project's first commit.
  */
 export function starterGitEnvironment(): NodeJS.ProcessEnv {
   const inherited = Object.entries(isolatedFromInheritedRepository()).filter(

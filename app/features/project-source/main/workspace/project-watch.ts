@@ -77,8 +77,8 @@ async function watchSeparateGitFolder(
     if (tree) cleanUps.add(tree.close);
   };
   await watchTree(gitFolder, '.git', isUnwatchedGitSubfolder);
-  // All worktrees share these refs. Watches their parent folder, because `refs/remotes` may not exist before the first
-  // fetch or push.
+  // Watches `refs`, because `refs/remotes` may not exist before the first fetch or push. All worktrees of a repository
+  // share this folder.
   const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');
   await watchTree(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
 }

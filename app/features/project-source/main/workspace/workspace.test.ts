@@ -104,7 +104,8 @@ describe('project watch', () => {
     const git = join(folder, 'git');
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
-    // Creates a git wrapper that empties `.gitignore` after its first command, while the watch is still starting.
+    // Creates a git wrapper that empties `.gitignore` after its first command. At that time, `watchProject` hasn't
+    // finished starting.
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
     await chmod(git, 0o755);
     const changes: (string | null)[] = [];

@@ -52,8 +52,8 @@ export function portableFromLocal(
     );
   }
   const { command, args, env, expectedUrl, readinessCheck } = config;
-  // The program's name comes first, unless the command is a launcher such as `env`: its arguments already start with
-  // the program.
+  // Leaves out launchers such as `env`, and the program's folder. For example, `/usr/bin/env npm start` and
+  // `/usr/bin/npm start` both become `npm start`.
   const argv = isLocalLauncher(command) ? [...args] : [basename(command), ...args];
   if (!argv[0]) throw new Error('Preview command is empty.');
   return {

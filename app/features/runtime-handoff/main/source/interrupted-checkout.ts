@@ -21,8 +21,8 @@ interface PendingCheckout {
 }
 
 /**
- * Records a checkout before it starts. If the checkout is interrupted, its changes can then be distinguished from the
- * user's changes.
+ * Records a checkout operation before it starts. If the operation is interrupted, the changes that it made to files can
+ * then be distinguished from the user's changes.
  */
 export const writeCheckoutJournal = (path: string, pending: PendingCheckout): Promise<void> =>
   writePrivateFileAtomically(path, JSON.stringify(pending));

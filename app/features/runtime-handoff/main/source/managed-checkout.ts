@@ -103,8 +103,8 @@ async function updateToRevision(
 }
 
 /**
- * Updates a checkout from Vostrel Git to the commit that the cloud has saved. If this is interrupted, the next attempt
- * completes or repeats it. Local changes are never overwritten.
+ * Fetches the commit that the cloud has saved on Vostrel Git, and updates the checkout to it. If the update is
+ * interrupted, the next attempt completes or repeats it. Local changes are never overwritten.
  */
 export const checkoutFromVostrelGit = (
   workspace: HandoffWorkspace,

@@ -38,7 +38,10 @@ async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
   return (await ask('rev-list', '--parents', '-n', '1', baseline)) === baseline;
 }
 
-/** Throws if the checkout is connected to another repository, because the user has to resolve that. */
+/**
+ * Throws an error if the checkout is already connected to a repository other than the project's repository on Vostrel
+ * Git, because only the user can resolve that.
+ */
 async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void> {
   const setting = (name: string) => ask('config', '--local', '--get', name);
   const [name, url, remotes] = [

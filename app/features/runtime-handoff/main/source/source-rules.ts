@@ -44,7 +44,7 @@ interface CheckoutChecks {
   assertCommit(workspace: HandoffWorkspace, commit: string): Promise<unknown>;
 }
 
-/** The checks that a checkout must pass before its code can be transferred through each host. */
+/** For each git host, the checks that a checkout must pass before its code can be transferred through that host. */
 const RULES: Record<SourceHost['transport'], CheckoutChecks> = {
   github: {
     assertMovable: assertRepository,

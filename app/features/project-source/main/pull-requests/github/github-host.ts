@@ -74,7 +74,8 @@ async function readFilesWithGh(gh: Gh, path: string) {
 }
 
 /**
- * Sends requests about a repository's pull requests to GitHub, through the checkout's repository session or with `gh`.
+ * Sends requests about a repository's pull requests to GitHub. If the cloud service can open a session with access to
+ * the repository, uses this session. Otherwise, uses `gh`.
  */
 export class GitHubHost {
   private constructor(

@@ -89,7 +89,10 @@ export class GitActionService {
 
   constructor(private readonly options: GitActionServiceOptions) {}
 
-  /** Returns the current view. Reads the checkout again if `forceRefresh` is true. */
+  /**
+   * Returns the git state of a conversation's checkout, and which git actions are available. Reads the checkout again
+   * if `forceRefresh` is true.
+   */
   async getView(request: GitActionViewRequest, forceRefresh = false): Promise<GitActionViewAnswer> {
     if (this.isDisposed) return { ...DISPOSED, snapshot: emptyView() };
     const { view, conversation } = await this.buildView(request, { forceRefresh });

@@ -198,7 +198,8 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // Only removes excluded files. `CollaboratorPermissions` has already asked the user about all other files.
+      // Removes the files that the user has excluded from the commits of all chats. `CollaboratorPermissions` has
+      // already asked the user whether the collaborator may commit the user's other files.
       const note = await removeFilesExcludedFromCommits(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
@@ -246,7 +247,9 @@ class GitActionRun {
     return sentences(refusal, excludedFiles);
   }
 
-  /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
+  /**
+   * Returns the state of the checkout. Throws an error if the checkout isn't on the branch that was shown to the user.
+   */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
     const state = await readCheckoutStateForCommit(this.checkout);

@@ -33,7 +33,7 @@ export interface CheckpointRequest {
   /** The private repository that stores the project's checkpoints. */
   repositoryPath: string;
   identity: GitIdentity;
-  /** The ref that the checkpoint updates. Defaults to that of the project folder. */
+  /** The ref that the checkpoint updates. By default, this is the ref for checkpoints of the project folder. */
   ref?: string;
   message?: string;
 }

@@ -43,8 +43,8 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readLocalIgnoreRules(project: string, git: CheckpointGit): Promise<string> {
-  // Ignores the exclude rules of a repository that contains the project as a subfolder, because their paths are
-  // relative to the repository.
+  // Returns no rules if the project is only a subfolder of a repository, because the paths in the repository's rules
+  // are relative to the repository's root.
   const gitFolder = hasGitEntry(project) && findGitFolder(project);
   if (!gitFolder) return '';
   const common = await resolveCommonGitFolder(gitFolder);

@@ -107,7 +107,10 @@ export const changedFiles = async (
   return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...command));
 };
 
-/** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */
+/**
+ * Returns arguments that make `git diff` skip the files that a collaborator must not see. Returns an empty list if none
+ * of these files has changed.
+ */
 export async function getPathspecsWithoutHiddenFiles(
   git: GitReader,
   diffArguments: readonly string[],

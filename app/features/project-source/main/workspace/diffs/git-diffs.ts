@@ -142,7 +142,8 @@ export async function readGitDiffFile(
       const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
       return { diff: await git(...diffArguments, ...paths), untracked: false };
     }
-    // An untracked path is a single file, and the caller has already checked that this file isn't hidden.
+    // The caller has already checked that `path` itself isn't hidden from collaborators. An untracked path is always a
+    // single file, so no further check is needed.
     if (mode !== 'staged' && (await isUntracked(git, path))) {
       return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
     }

@@ -106,13 +106,13 @@ export async function readUserChangesRecordedAtChatStart(
   return { versions, added, leftOut };
 }
 
-/** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
+/** Returns the files that were copied into the worktree, except those that Vostrel has since removed from it. */
 export async function readUserChanges(worktree: string): Promise<FileVersions> {
   const { versions, leftOut } = await readUserChangesRecordedAtChatStart(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
-/** Records files removed from a chat's worktree, so that a merge keeps the user's versions in the project folder. */
+/** Records that files were removed from a chat's worktree. Merges then don't replace them in the project folder. */
 export async function recordFilesRemovedFromWorktree(
   chatWorktree: string,
   fileNames: Iterable<string>,
@@ -128,7 +128,7 @@ async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried
   return texts;
 }
 
-/** Reads the `origin` of each file that the user has agreed to include in the chat's commits (see `UserFile`). */
+/** Reads the names and versions of the files that the user has agreed to include in the chat's commits. */
 export const readFilesUserAgreedToCommit = (worktree: string) =>
   readTexts(worktree, 'agreed-changes');
 
@@ -146,7 +146,7 @@ export async function recordFilesUserAgreedToCommit(
   await saveChatRecords(chatWorktree, 'agreed-changes', allFiles);
 }
 
-/** Copies the records of the user's own changes from a chat's worktree to a new worktree that is based on it. */
+/** Copies the lists of the user's changed files and lines from a chat's worktree to a new worktree based on it. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
   await writeCarried(newWorktree, await readUserChangesRecordedAtChatStart(sourceWorktree));
   const digests = await readDigestsOfUserChanges(sourceWorktree);

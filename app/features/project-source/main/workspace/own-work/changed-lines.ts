@@ -20,7 +20,7 @@ const PATCH =
 const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
 
 interface ChangedFile {
-  /** The new version's blob ID. */
+  /** The blob ID of the file's content after the change. */
   content: string;
   /** The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. */
   lines: string[];

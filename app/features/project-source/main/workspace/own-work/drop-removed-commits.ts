@@ -58,7 +58,7 @@ async function assertPlainMerges(git: (...args: string[]) => Promise<string>, la
   if (changed) throw new Error(`A rebase would lose changes that merge commits made to ${changed}`);
 }
 
-/** Rebases the commits after `lastRemoved`. If there are conflicts, restores the previous state and throws an error. */
+/** Rebases the commits after `lastRemoved` onto `branch`. If that fails, undoes the rebase and throws an error. */
 async function rebase(
   worktree: string,
   branch: string,

@@ -50,7 +50,7 @@ export async function removeUserChangesFromWorktree(
   return versions.size > 0 ? [...(await removeFiles(chatWorktree, versions)), ...backups] : backups;
 }
 
-/** Resets files to the last commit. First stashes all file versions that don't exist in the project folder. */
+/** Resets files to the last commit. Backs up each file first, unless the project folder has the same version. */
 async function removeFiles(worktree: string, files: FileVersions): Promise<RemovedFilesBackup[]> {
   const names = [...files.keys()];
   const git = gitIn(worktree);

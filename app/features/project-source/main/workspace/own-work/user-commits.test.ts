@@ -43,7 +43,7 @@ const find = async () => {
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
-/** Lists the files in the chat's commits that may only be pushed with the user's consent. */
+/** Lists committed files that need the user's consent to be pushed, because they contain the user's own changes. */
 async function filesOf(): Promise<string[]> {
   const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();

@@ -79,7 +79,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const idsMadeByChats = new Set(getIds(made));
   const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
-  // Git deletes old reflog entries. If a commit's entry may be missing, the commit counts as created by the chat.
+  // Git deletes old reflog entries, so commits older than the oldest remaining entry count as created by the chat.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
   const isComplete = !first || oldestEntry?.text === '';

@@ -61,7 +61,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const asked = await filterFiles(undecidedFiles, isUnknown);
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
-  // Also ask about excluded files that the commit needs: the other path of a renamed file, or `.gitmodules`.
+  // Ask the user again about files that they excluded earlier if the commit needs them, for example `.gitmodules`.
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
     origins.has(renamed) || agreed.has(renamed) || (hasSubmodule && name === '.gitmodules');
   const needed = await filterFiles(leftOut, isNeeded);
@@ -198,7 +198,7 @@ export async function findUserCommitsNeedingPushConsent(
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);
-    // `files` is undefined for user commits, which always need approval. Chat commits without user files need none.
+    // `files` is only defined for the chat's commits. They need no approval if they contain none of the user's files.
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
     const commitToConfirm = { ...commit, ...(files && { files }) };

@@ -121,7 +121,7 @@ it('files that the user has never committed are found after the agent has change
   );
   expect(await readFile(join(project, 'notes/mine.md'), 'utf8')).toBe('private');
 
-  // After the file was committed, later changes to it count as the chat's.
+  // Once the file has been committed, later changes to it are attributed to the chat.
   await write(chat, 'empty.md', '');
   await runGit(['add', 'empty.md'], chat);
   await runGit(['commit', '-qm', 'Yes'], chat);

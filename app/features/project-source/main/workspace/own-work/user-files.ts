@@ -37,7 +37,7 @@ type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 export interface UserFile extends ChatFile {
   /** The name and version of the file before the chat changed it, as one string (see `splitFileNameAndVersion`). */
   origin: string;
-  /** Whether the user had never committed the file when the chat began. */
+  /** True if the file was new and not committed yet when the chat began. */
   isAdded: boolean;
   /** Whether the chat has changed or moved a file that the user had created but not committed. */
   isReworked: boolean;
@@ -151,7 +151,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
-/** Finds files with the user's own changes. Uses the records of the chat whose worktree is `recordOwner`. */
+/** Finds files with the user's own changes. `recordOwner` is the worktree into which these changes were copied. */
 async function findOwn(
   worktree: string,
   listFiles: (copiedChanges: CopiedChanges) => Promise<readonly ChatFile[]>,
@@ -180,7 +180,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
-  // Finds file versions that contain only the user's changes, even if the chat has undone some of these changes.
+  // Finds file versions in which all changes were made by the user. Some of the user's changes may be missing.
   const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
@@ -215,7 +215,7 @@ export async function findFilesWithUserChanges(
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of userFiles) {
-    // Checks only added submodules for uncommitted changes, because their version doesn't show these changes.
+    // A new submodule's version is only a commit ID, so the chat's uncommitted changes must be detected separately.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);

@@ -63,8 +63,8 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
   ).catch(returnOnGitError(''));
   if (!topLevelFolder) return listed;
   const requestedCheckout = getCheckoutRoot(folder);
-  // Without `core.worktree`, git can't report the main checkout's folder, so also try the checkout that made the
-  // request.
+  // Git knows the main checkout's folder only if `core.worktree` is set, so also tries the checkout that contains
+  // `folder`.
   const candidates = [topLevelFolder, requestedCheckout];
   if (isChatWorktree(requestedCheckout)) {
     candidates.push(getProjectFolderOfWorktree(requestedCheckout));

@@ -213,8 +213,9 @@ async function isAtFormerCommit(
 }
 
 /**
- * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. Such a
- * submodule must not count as changed by the user, because committing it would record its old commit again.
+ * Returns whether a submodule's checkout is only outdated, for example because `git pull` doesn't update submodules.
+ * Such a submodule must not count as changed by the user. Otherwise, a commit in the project could set the submodule
+ * back to its old commit.
  */
 async function isOnlyOutdated(
   project: string,

@@ -41,8 +41,7 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // An existing item may describe this checkout even if its path is different. If the item has no pull request, this
-  // can't be determined.
+  // If an existing item has a different path, only its pull request can show whether it describes this checkout.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

@@ -19,7 +19,7 @@ export interface ProjectHooks {
   mayFollowCheckout: boolean;
 }
 
-/** Finds the folder with the project's hooks, and whether one of them may run after a checkout. */
+/** Finds the folder with the project's hooks, and checks whether the project might have a post-checkout hook. */
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
   // Ignores the null device, because Vostrel itself sets `core.hooksPath` to this value to disable hooks.

@@ -71,7 +71,7 @@ export interface WorktreeServices {
   registerProjectRoot: (path: string) => Promise<unknown>;
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Shows the user a message that isn't the response to a request of the window. */
+  /** Shows the user a notice about the project folder, for example that an old commit is checked out there. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
@@ -90,7 +90,7 @@ interface WorktreeRequest {
    * `startPoint`.
    */
   carryFrom?: string;
-  /** Whether to leave out the uncommitted changes. */
+  /** Whether to create the worktree without copying the uncommitted changes of `carryFrom`. */
   noCopy?: boolean;
   /**
    * The branch of a worktree whose folder no longer exists. If this branch was deleted as well, a new one is created.
@@ -424,8 +424,8 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
-  // Stores the base at the same time as files are added. `finally` waits until it is stored, because the caller deletes
-  // the branch after an error.
+  // Stores the new branch's base branch while files are being added. The `finally` block waits until this is done, even
+  // after an error, because the caller then deletes the new branch.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);

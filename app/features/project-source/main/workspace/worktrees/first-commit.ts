@@ -9,8 +9,8 @@ import { stageProjectFiles } from '../checkpoints/stage-project';
 
 /**
  * Creates the first commit of a repository that has none. Without it, a chat's branch and the main branch would have no
- * common history. The commit contains the same files as a backup, except those that the user's global settings ignore.
- * The caller must hold the project's git lock.
+ * common history. The commit contains the files that a backup would contain, except those that the user's global
+ * settings ignore. The caller must hold the project's git lock.
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
