@@ -38,7 +38,10 @@ export interface TurnError {
   reset_at?: number;
 }
 
-/** The error of a turn that ended because the host has quit the application or signed out. */
+/**
+ * The error of a turn that ended because Vostrel was closed or signed out on the computer on which the agent was
+ * running.
+ */
 export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:

@@ -1,5 +1,4 @@
-// Runs all checks and tests with `npm test`. `npm test -- app/shell` runs all checks, but only the tests in this
-// folder.
+// `npm test` runs all checks and all tests. `npm test -- app/shell` runs all checks, but only the tests in `app/shell`.
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';

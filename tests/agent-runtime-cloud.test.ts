@@ -280,8 +280,8 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // The collaborator's window sends this model with the prompt, because it offers no other model. The test checks that
-  // the host's model answers the prompt instead.
+  // The collaborator's window offers only this model, so it sends this model's ID with the prompt. The test checks that
+  // the host's model answers the prompt, not this one.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',

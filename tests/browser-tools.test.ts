@@ -328,8 +328,8 @@ it('a page can be displayed in another size, and clicks still reach its elements
   await open('/form');
   await call('browser_set_viewport', { width: 600, height: 1600 });
   await eventually(async () => expect(await pictureWidth()).toBe(600));
-  // Takes two screenshots at the same time, because the browser may then leave the page enlarged. The click below only
-  // works if the application has restored the page's size.
+  // Takes two screenshots at the same time, to provoke a fault in which the browser leaves the page enlarged. The click
+  // below only works if the application has restored the page's size.
   await run(`
     const { activeTabId } = await call('browser_tab_list');
     const guest = await guestOf(activeTabId);

@@ -114,7 +114,7 @@ it('after the user has confirmed the removal of a list row, a neighboring row ge
     await button(actions(chat)).click();
     await page.getByRole('menuitem', { name: 'Remove…' }).click();
     await expect.poll(focused).toBe('Cancel');
-    // Waits until the menu has closed. This must not move the focus out of the dialog.
+    // Waits until the menu has closed. The closing menu must not move the focus out of the dialog.
     await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' });
     await expect.poll(focused).toBe('Cancel');
   };

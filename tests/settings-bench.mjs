@@ -1,9 +1,7 @@
-// Prints the medians of several rounds in milliseconds:
-// - settings-open: the time from the first click on "Settings" in a chat with 1,000 turns until the page is painted
-// - archived-longest-block: the longest time that the window's main thread was blocked while 2,000 archived chats are
-//   loaded, displayed, scrolled and restored
-//
-// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
+// Prints two measurements in milliseconds, each as the median of several rounds. `settings-open` is the time from the
+// first click on "Settings" in a chat with 1,000 turns until the page is painted. `archived-longest-block` is the
+// longest time that the window's main thread was blocked while 2,000 archived chats were loaded, displayed, scrolled
+// and restored. Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { addTurns } from './long-chat';

@@ -71,7 +71,10 @@ async function filesWith(texts: string[]): Promise<string[]> {
     .map(([path]) => path);
 }
 
-/** Loads the window's HTTP client into the page, for requests that the user interface never sends. */
+/**
+ * Loads the window's HTTP client into the page, so that the caller can send requests that the user interface itself
+ * never sends.
+ */
 async function loadClient(page: Page): Promise<void> {
   const { outputFiles } = await build({
     entryPoints: [join(import.meta.dirname, '../app/renderer/services/session/api-fetch.ts')],

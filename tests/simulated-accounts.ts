@@ -106,7 +106,10 @@ export class SimulatedAccounts {
 
   at = (path: string) => this.requests.filter((request) => request.path.endsWith(path));
 
-  /** Confirms the connection like a user in the browser, and follows the redirect of the service. */
+  /**
+   * Allows the application to use an account, as a user does in the browser. Returns the text of the page that the user
+   * sees afterwards.
+   */
   async confirmConnection(address: string, answer: Record<string, string> = {}): Promise<string> {
     const query = new URL(address).searchParams;
     const back = new URL(query.get('redirect_uri') ?? query.get('callback_url') ?? '');

@@ -319,7 +319,7 @@ export type Script = ModelStep[] | ((request: ModelRequest, n: number) => ModelS
 /** A server that simulates all three providers, each under its own path. */
 export class SimulatedProviders {
   readonly requests: ModelRequest[] = [];
-  /** The response to all requests of all providers, if it is set. */
+  /** If this is set, it is the response to every request to any provider. */
   refusal: { status: number; body: unknown } | null = null;
   /** The size of the models' context window in tokens. Longer requests are refused. */
   window = Number.POSITIVE_INFINITY;

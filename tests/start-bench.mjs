@@ -1,5 +1,6 @@
-// Compares how long the application and the browser alone take until the window is first painted. Later moments would
-// be less accurate, because they also depend on animations and the network.
+// Measures the time until the window is first painted, once for the application, and once for a browser that displays
+// the user interface without the application. Later moments would be less accurate, because they also depend on
+// animations and the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
@@ -33,7 +34,10 @@ const executable = await finder.findBrowser();
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
-/** Serves the built window on a local address, with the settings script that the application provides. */
+/**
+ * Serves the compiled user interface on a local address. The page also requests `/settings.js`, which the application
+ * would generate, so this server responds with an empty script.
+ */
 async function serveInterface() {
   const server = createServer(async (request, response) => {
     const path = new URL(request.url, 'http://localhost').pathname;

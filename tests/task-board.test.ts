@@ -47,8 +47,8 @@ it('the user, an agent and a collaborator can change the same task board', async
   const board = await openBoard(page, chat);
 
   await board.panel.getByRole('button', { name: 'Add a task' }).dblclick(WAIT);
-  // Waits until the field accepts text. It is read-only while a title is being saved, even if the task is already
-  // displayed.
+  // Resolves as soon as the title field accepts text. The field is read-only while a title is being saved, even if the
+  // task is already displayed.
   const isWritable = () =>
     page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {

@@ -213,7 +213,7 @@ describe('a long transcript', () => {
     const strayed = await evaluated<number>(
       page,
       `(async () => {
-        // Adds the padding that the chat has in the application, where the message field covers its end.
+        // Adds the same padding as in the application. There, the message field covers the end of the chat.
         scroller().style = 'padding-bottom: 150px; scroll-padding-bottom: 150px';
         const fold = document.createElement('div');
         fold.style.height = '300px';

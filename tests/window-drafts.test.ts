@@ -51,8 +51,8 @@ it.each([
   'text that is typed after opening %s goes into that chat, even if it is still being rendered',
   async (name, draft, kept) => {
     const { page } = window;
-    // Uses new chats, because they have no draft. If `fill` had to replace a draft, the page could move the caret at
-    // the same time.
+    // Uses new chats, because their message fields are empty. `fill` can't reliably replace an existing draft, because
+    // the page may move the caret while the old text is selected.
     const other = await window.createProjectChat(DESK);
     const former = await window.createProjectChat(DESK);
     if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });

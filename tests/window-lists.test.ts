@@ -19,7 +19,10 @@ async function createConversation(title: string, projectId?: string): Promise<st
 const rename = (id: string, title: string) =>
   window.call('PATCH', `/chat/conversations/${id}`, { title });
 
-/** Waits until the page receives events for its user, because it would miss earlier ones. */
+/**
+ * Waits until the page has subscribed to the events of its user, for example about new chats. The page doesn't receive
+ * events that were sent earlier.
+ */
 const isListening = (page: Page) =>
   new Promise<void>((resolve) => {
     page.on('websocket', (socket) => {

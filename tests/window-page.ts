@@ -68,7 +68,7 @@ async function signIn(address: string, profile: Profile) {
 
 export interface WindowPage {
   page: Page;
-  /** Sends a request to the cloud service as the host. */
+  /** Sends a request to the cloud service with an access token of the user `host`. */
   call: Call;
   /** Creates a chat in a new project whose folder is on the computer of this agent runtime. */
   createProjectChat(originRuntimeId: string): Promise<string>;
@@ -84,7 +84,7 @@ export interface WindowPage {
   close(): Promise<void>;
 }
 
-/** Starts a new cloud service, signs in a user, and opens the built window in an ordinary browser. */
+/** Starts a new cloud service, signs in a user, and opens the compiled user interface in an ordinary browser. */
 export async function prepareWindowPage(profile: Profile = 'host'): Promise<WindowPage> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'window-page-'));
   const window = await serveWindow();

@@ -76,7 +76,10 @@ interface FaultInjector {
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   applyFaults: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;
-  /** Returns the time in milliseconds since the epoch before which all access tokens count as expired. */
+  /**
+   * Returns a time in milliseconds since the epoch. All access tokens that were issued before this time count as
+   * expired.
+   */
   tokensExpiredBefore(): number;
 }
 

@@ -119,7 +119,7 @@ async function requestReplacement(
     });
     return response.ok;
   } catch {
-    // If there is no response, the running service has probably ended, so this one can replace it.
+    // If the other service doesn't respond, it has probably ended, so this one can replace it.
     return true;
   }
 }

@@ -51,8 +51,8 @@ async function waitForPeerOwner(
     // closed connection, but the line above has checked that the connection is still open.
     if (owner === 'away') return owner;
 
-    // Checks whether the expected process owns the port, because servers that run in Bun don't accept a connection
-    // until they have received data.
+    // Servers that run in Bun accept a connection only after they have received data. Until then, the connection has no
+    // owner. Therefore also checks whether the expected process listens on the port.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -87,8 +87,9 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
-  // `away` means that the system doesn't list the program's end of the connection, for example because the program runs
-  // in a container. Only root can forward a port to a container, and root is trusted.
+  // `away` means that the system doesn't list the other end of the connection, for example because the program there
+  // runs in a container. Such a connection is allowed, because only root can forward a port to a container, and root is
+  // trusted.
   if (owner === 'self' || owner === 'away') return true;
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);

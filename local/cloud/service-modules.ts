@@ -38,7 +38,8 @@ interface ServiceModuleOptions {
   dataFolder: string;
   address(): string;
   /**
-   * The origins of web pages that run in a browser instead of the desktop application. They have to sign in separately.
+   * The origins of the web pages that run in a browser, not in the desktop application. A user has to sign in on these
+   * pages even if the desktop application is already signed in.
    */
   browserOrigins: string[];
   developmentLogin: boolean;

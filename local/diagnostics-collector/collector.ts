@@ -40,7 +40,7 @@ function truncate(text: string, maxBytes: number): string {
   return decoded.replace(/\uFFFD$/, '');
 }
 
-/** The records of one batch. */
+/** The log records that are sent to the cloud service in one request. */
 class BatchRecords {
   readonly records: LogRecord[] = [];
   #remainingBytes = BATCH_BYTES;

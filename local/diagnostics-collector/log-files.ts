@@ -6,7 +6,10 @@ export type Positions = Record<string, number>;
 
 export interface LogFile {
   path: string;
-  /** The header of the file's first log record, which identifies the file even after it was renamed. */
+  /**
+   * The beginning of the file's first log record, such as “[TIME] [launch=ID] [record=1]”. It identifies the file even
+   * after the file was renamed.
+   */
   id: string;
   size: number;
   modifiedAt: number;

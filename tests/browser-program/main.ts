@@ -1,4 +1,4 @@
-/** The built-in browser, controlled by the test that has started this process. */
+/** This process runs the built-in browser for a test. The test starts the process and controls the browser. */
 import { openBrowser } from './browser';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;

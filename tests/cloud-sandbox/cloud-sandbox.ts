@@ -79,7 +79,7 @@ export class CloudSandbox {
   /** Called after each request has taken effect. If it returns a response, that is sent instead of the usual one. */
   afterRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** The address of the sandboxes' previews, or null if no preview is running. */
+  /** The address that is returned for the preview of every sandbox, or null if no preview is running. */
   previewUrl: string | null = null;
   /** Whether the service reports support for the endpoint `/preparation-context`. */
   preparesContext = false;

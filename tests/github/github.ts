@@ -71,7 +71,7 @@ export class GitHub {
   readonly withheld = new Set<string>();
   /** The state of each sign-in, keyed by the code that the user enters on GitHub's page. */
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
-  /** All requests, including those of git, such as "POST /graphql". */
+  /** The method and path of each request, such as "POST /graphql". Requests from git are included. */
   readonly requests: string[] = [];
   /** Called before each request. If it returns a response, that is sent instead, and the request has no effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
@@ -163,8 +163,8 @@ export class GitHub {
   }
 
   /**
-   * The environment variables that make `gh` use this server if `gh` has no configuration file. This is the case when
-   * the application starts `gh`.
+   * The environment variables that make `gh` use this server. They are needed for the `gh` that the application
+   * provides to agents, because that `gh` has no configuration file.
    */
   get network(): Record<string, string> {
     return this.git?.environment ?? {};

@@ -26,7 +26,7 @@ export interface PullRequest {
   merge?: { headSha: string; commit: string; by: User; at: string };
 }
 
-/** An error that is returned with the same status code as GitHub's. */
+/** An error for which the simulated GitHub returns the same status code as the real one. */
 export class GitHubError extends Error {
   constructor(
     readonly status: number,

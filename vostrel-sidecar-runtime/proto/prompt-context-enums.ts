@@ -53,8 +53,8 @@ export const promptPrStatus = createConverter<PromptRuntimePullRequestStatus>(
 );
 
 /**
- * Converts the result of the search for a pull request, such as “found” or “multiple”, to the value in the prompt's
- * protocol. Unknown values become NONE.
+ * Converts the result of the search for a pull request to an enum value. For example, “multiple” becomes MULTIPLE.
+ * Unknown results become NONE.
  */
 export const promptPrResultKind = createConverter<PromptRuntimePullRequestResultKind>(
   PromptRuntimePullRequestResultKind,
@@ -68,7 +68,7 @@ const pullRequestState = createConverter<PromptRuntimePullRequestState>(
   PromptRuntimePullRequestState.PROMPT_RUNTIME_PULL_REQUEST_STATE_UNSPECIFIED,
 );
 
-/** Converts the state of a pull request, which may be in upper or lower case. */
+/** Converts the state of a pull request to an enum value. For example, both “open” and “OPEN” become OPEN. */
 export const promptPrState = (word: Word) => pullRequestState(word?.toLowerCase());
 
 export const promptPrHeadSync = createConverter<PromptRuntimePullRequestHeadSync>(

@@ -73,8 +73,8 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
   }
 
   /**
-   * Deletes a prompt after the user's answer has been delivered. Doesn't call the listeners, because the list that they
-   * receive hasn't contained the prompt since `reserve` was called.
+   * Deletes a prompt after the user's answer has been delivered. Doesn't call the listeners, because `reserve` has
+   * already removed the prompt from the list that they receive.
    */
   commit({ key, token }: PermissionReservation<Prompt, Decision>): boolean {
     if (this.reservations.get(key) !== token) return false;

@@ -33,8 +33,8 @@ const normalise = (paths: Iterable<string>) => [
  */
 export class ProjectPathRegistration {
   /**
-   * The latest list of project folders. It is kept when the connection to the runtime is lost, because `register` sends
-   * the whole list again with each new folder.
+   * The latest list of project folders. For each new folder, `register` sends the whole list again, so the list must be
+   * kept even if the connection to the runtime is lost.
    */
   private desired: string[] = [];
   private generation = 0;

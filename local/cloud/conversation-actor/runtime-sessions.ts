@@ -199,7 +199,8 @@ export function createRuntimeSessionManager(
       [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
 
     async takeWebsocket(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-      // Refuses web pages, which always send an origin. Runtimes never do.
+      // Refuses connections from web pages, because only agent runtimes may connect here. Web pages always send an
+      // `Origin` header, and agent runtimes never do.
       if (request.headers.origin) {
         refuseWebsocket(socket, '403 Forbidden');
         return;

@@ -21,7 +21,8 @@ import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
 
 /**
- * The actors and the realtime service on a real server with a real database. Accounts and conversations are simulated.
+ * A test server with the realtime service and the conversation actors, which process the events of each conversation.
+ * The database is real, but accounts and conversations are simulated.
  */
 export interface ServiceFixture {
   address: string;

@@ -87,8 +87,8 @@ export function createStepQueue(
     },
 
     /**
-     * Runs a step in each of the conversations, and stores the steps immediately. Throws an error if one of the steps
-     * fails.
+     * Processes the event in each of the conversations, and stores the results immediately. Throws an error if this
+     * fails in one of the conversations.
      */
     performNow(conversationIds: string[], event: ActorEvent): void {
       const failures: unknown[] = [];

@@ -21,8 +21,9 @@ const HAS_PROMPT =
   'EXISTS (SELECT 1 FROM conversation_actors WHERE conversation_id = c.id AND last_prompt IS NOT NULL)';
 
 /**
- * The SQL condition for listing a conversation for an account (parameter ?1). Excludes subagents' conversations.
- * Project chats with neither a title nor a prompt are listed only for their creator.
+ * The SQL condition that a conversation must meet to appear in an account's list. Parameter ?1 is the account.
+ * Subagents' conversations never appear. A project chat that has neither a title nor a prompt appears only in its
+ * creator's list.
  */
 const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
   OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;

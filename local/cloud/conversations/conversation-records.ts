@@ -27,7 +27,7 @@ interface GitMetadata {
   resolved_project_path?: string | null;
 }
 
-/** Creates the records of conversations as clients receive them. */
+/** Creates the records of conversations that are sent to clients. */
 export function createConversationRecordBuilder(services: RecordServices) {
   const { context, accounts, projects, conversations, actors } = services;
 

@@ -28,8 +28,8 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
         await appendFile(file, text, { mode: 0o600 });
         return;
       }
-      // Replaces the content of the log file, because the file would become too long. The log in memory contains only
-      // the latest output.
+      // The log file would become too long. Replaces its content with the log in memory, which contains only the latest
+      // output.
       fileLength = 0;
       await writeFile(file, log.text, { mode: 0o600 });
     }

@@ -5,7 +5,7 @@ import { getSha256OfFile } from '../../../base/node/file-digest';
 import { readFileStatus } from '../../../base/node/file-status';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 
-/** The recorded state of a file that was created after the checkout of a version, usually by its build. */
+/** The recorded state of a file that was created after a version was checked out, usually by building that version. */
 interface BuiltFile {
   size: number;
   modified: number;
@@ -109,8 +109,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Adds the files that an app has created at its first start to the record of built files. Includes only built code, and
- * files that are identical in the previous version. Other files may contain visitors' data.
+ * After an app's first start, adds the files that the app has created to the record of built files. Includes only built
+ * code, and files that are identical in the previous version. Other files may contain visitors' data.
  */
 export async function recordFilesBuiltAtFirstStart(
   appVersionFolder: string,
@@ -131,7 +131,8 @@ export async function recordFilesBuiltAtFirstStart(
       previousAppVersionFolder !== null &&
       (await hasSameContent(appVersionFolder, previousAppVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // A file that is missing from the record wasn't created by the build, so `isBrought` is set.
+    // `isBrought` means that the build hasn't created the file. This is true for files that are missing from the
+    // record, because the record was written right after the build.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
@@ -153,8 +154,8 @@ export async function isUnchangedSinceRecorded(
 }
 
 /**
- * Creates the record of built files for a version that was published before Vostrel created such records. Files that
- * were written after the version went live count as changed by the app.
+ * Creates the record of built files for a version that was published before Vostrel created such records. If a file was
+ * written after the version went live, assumes that the published app has changed it.
  */
 export async function recordBuiltFilesOfPublishedVersion(
   appVersionFolder: string,
@@ -168,7 +169,10 @@ export async function recordBuiltFilesOfPublishedVersion(
   await writeRecord(appVersionFolder, built);
 }
 
-/** Reads the recorded files. Returns null for a version that was published before Vostrel recorded them. */
+/**
+ * Reads the record of the files that a build created. Returns null for a version that was published before Vostrel kept
+ * such records.
+ */
 export async function readBuildRecord(folder: string): Promise<BuiltFiles | null> {
   const note = await readFile(join(folder, RECORD_FILE), 'utf8').catch(() => null);
   return note === null ? null : new Map(JSON.parse(note));

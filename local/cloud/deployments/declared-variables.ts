@@ -55,6 +55,6 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   return [...declared.values()].filter(({ name }) => !SERVICE_VARIABLES.includes(name));
 }
 
-/** Reads the environment variables that a version declares in `.env.example`. */
+/** Reads the environment variables that a version of an app declares in `.env.example`. */
 export const readVariablesFromEnvExample = async (folder: string): Promise<DeclaredVariable[]> =>
   parseDeclaredVariables(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));

@@ -68,8 +68,8 @@ async function findAdvice(
   const { folder, given: definedNames } = failed;
   if (message.startsWith(EMPTY_PAGE))
     return suggestMissingEnvironmentVariables(folder, message, definedNames);
-  // If a program has failed, the log may contain the reason. The advice below doesn't help against type errors, because
-  // they are mistakes in the app's code.
+  // The functions below search the log for problems such as a missing environment variable. This is useless if no
+  // program has failed. It is also useless for type errors, because they are mistakes in the app's code.
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (

@@ -106,7 +106,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     const environment = await environments.settle(run.id);
     if (!environment) {
       // Deletes the version's files, because the deployment was deleted or is waiting for the user to enter values. If
-      // it continues, the commit is checked out again.
+      // the deployment continues, the commit is checked out again.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;

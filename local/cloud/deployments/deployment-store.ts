@@ -34,8 +34,8 @@ export interface Deployment {
   /** Increases with each change of the app's environment variables. */
   environment_version: number;
   /**
-   * The encrypted values. Kept only for deployments in progress, the version that went live last, and the newest
-   * deployment if it failed.
+   * The app's encrypted environment variables. They are kept only for deployments in progress, for the version that
+   * went live last, and for the newest deployment if it failed.
    */
   environment: string | null;
   /**

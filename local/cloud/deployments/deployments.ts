@@ -248,7 +248,7 @@ export function createDeploymentModule(services: DeploymentServices) {
 
   return {
     module,
-    /** Ends the apps of deleted projects, and deletes their files. */
+    /** Ends the published apps of deleted projects, and deletes the files of these apps. */
     tidy: () => void tidy(),
     /** Responds to a request for a published app. Returns false if the request is for the service itself. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {

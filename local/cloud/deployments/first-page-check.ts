@@ -11,7 +11,7 @@ import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
-/** The time limit for a page, which may be in an endless loop. It is long, because some apps are slow at first. */
+/** The time limit for loading an app's first page. It is long, because some apps are slow right after they start. */
 const FIRST_PAGE_MS = 60_000;
 
 /** Public CDNs with libraries that many pages need. Requests to them are safe: no app's data is stored there. */

@@ -7,7 +7,7 @@ import type { Site } from './site';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {
-  /** Starts the version, and returns it once its first page has been checked. */
+  /** Starts the new version of the app, and returns it once its first page has been checked. */
   start(onOutput: OnOutput, signal: AbortSignal): Promise<Site>;
   /** Sends all further requests to the new version. If this fails, the new version is ended. */
   goLive(site: Site): Promise<void>;

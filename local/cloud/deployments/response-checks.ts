@@ -25,28 +25,28 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns the first bytes of private files that the address may name. Responses that start with them are refused. */
+/** Returns the first bytes of private files that the URL may refer to. Responses that start with them are refused. */
 async function findPrivateStarts(files: VisitorAccessRules, address: string, requestedAt: number) {
-  // Returns an empty text. Every response starts with an empty text, so every response is refused.
+  // Refuses all responses: a response is refused if it starts with a returned text, and all start with an empty text.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
   const { servers, loaded } = await files.serverParts;
-  // Lists the files for each request, because apps can create secrets and data at any time.
+  // Doesn't cache the list of files, because apps can create files with secrets or data at any time.
   for (const path of await listFiles(files.root)) {
     const name = getComparableFileName(path);
     if (!address.includes(name)) continue;
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
-    // The server may send compiled code instead of this file, so adds an empty text, with which every response starts.
+    // If the server compiles this file, the response can begin with any text. An empty text matches every beginning.
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
     const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // If the file changed after the request, adds only two characters, with which the old version probably also began.
+    // If the file has changed since the request, adds only its first two characters, which are probably still the same.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
@@ -60,7 +60,7 @@ export async function createCheckForPrivateFileInResponse(url: string, rules: Vi
   const { files, names } = await rules.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
   if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
-  // “/app.js” may refer to “public/app.js” or “dist/app.js”. If all such files are public, no check is needed.
+  // “/app.js” may refer to “public/app.js” or “dist/app.js”. If visitors may read both, the response isn't checked.
   const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(rules.isPrivate));

@@ -122,8 +122,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // Returns the changed files last, so that the caller also moves them last. If the move is interrupted, the changed
-  // files are still needed to find the remaining related files.
+  // Puts `writtenFiles` at the end, so that the caller moves them last. If the move is interrupted, the next call needs
+  // them in their old place to find the related files again.
   return [...relatedFiles, ...writtenFiles];
 }
 

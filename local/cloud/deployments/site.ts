@@ -120,7 +120,9 @@ async function startApp(
   };
 }
 
-/** Returns whether a version has a production build of Next.js. `next dev` may have deleted it. */
+/**
+ * Returns whether the folder contains a production build that Next.js created. `next dev` may have deleted the build.
+ */
 async function hasNextBuild(folder: string): Promise<boolean> {
   const recordedPaths = [...(await readOrFindBuiltFiles(folder)).keys()];
   for (const path of recordedPaths) {
@@ -133,8 +135,8 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getBuiltProjectFiles(options.folder);
-  // If this version was live before, its top folder may be served again, even if `findAppToPublish` no longer finds an
-  // app.
+  // Earlier releases of Vostrel also published the web pages of projects that contain a server. If this version was
+  // live before, its pages stay online.
   const pagesOfLiveVersion =
     options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.

@@ -70,7 +70,7 @@ function sendText(response: ServerResponse, status: number, text: string): void 
   response.end(`${text}\n`);
 }
 
-/** Responds to a request with a file of the version. */
+/** Responds to a request with a file from the published app's folder of static pages. */
 export async function respondWithFile(
   pagesFolder: string,
   { isPrivate }: Pick<VisitorAccessRules, 'isPrivate'>,

@@ -32,8 +32,8 @@ export function createFolderManagerForPublishedApps({
   const idIn = (name: string) => name.slice(DATE_LENGTH + 1);
 
   /**
-   * Moves an app's stored files from the version's folder to a separate one. If this is interrupted, the next call
-   * continues.
+   * Each version of an app has its own folder. Moves the files that the app has stored there to a separate folder, so
+   * that they aren't deleted with the version. If the move is interrupted, the next call continues it.
    */
   async function moveSavedFiles(run: Deployment): Promise<void> {
     for (const path of await findFilesSavedByApp(folderOf(run.id))) {

@@ -104,8 +104,8 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
         const received = isPacked
           ? pipeline(request, createGunzip(), child.stdin)
           : pipeline(request, child.stdin);
-        // Ignores errors, because git may respond before it has read the whole request. If the client has disconnected,
-        // git ends by itself.
+        // Ignores errors while the request is passed to git, because git may respond before it has read the whole
+        // request. The client may also have disconnected, but then git ends by itself.
         received.catch(() => child.stdin.destroy());
       }
       await pipeline(child.stdout, response, { end: false });

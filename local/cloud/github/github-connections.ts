@@ -27,7 +27,9 @@ const EXPIRY_MARGIN_MS = 10 * 60_000;
  * client's copy.
  */
 const IN_USE_MS = 2 * 60_000;
-/** The shortest validity that is reported to clients. They refuse tokens that expire within a minute. */
+/**
+ * The service reports at least this validity for each token, because clients refuse tokens that expire within a minute.
+ */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 

@@ -30,8 +30,8 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
 /**
- * The service sends pings to the message server, and replaces the server if it doesn't respond to them. Desktop
- * applications send pings more often, so they have already disconnected from the server by then.
+ * The service sends pings to the message server, and replaces the server if it doesn't respond. Desktop applications
+ * send pings more often, so they notice the failure earlier, and have disconnected before the server is replaced.
  */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 
@@ -61,7 +61,7 @@ export class MessageServerMissing extends Error {
   }
 }
 
-/** A running server, and the service's own connection to it. */
+/** A running message server, and the connection of the cloud service to it. */
 interface MessageServer {
   url: string;
   connection: NatsConnection;

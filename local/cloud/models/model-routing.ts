@@ -43,7 +43,10 @@ export interface RoutedChoice {
 export interface RoutedPrompt {
   text: string;
   attachments: number;
-  /** The model that the user has selected. Other models of its provider are preferred. */
+  /**
+   * The model that the user has selected. When a model is chosen for a new chat, models of the same provider are
+   * preferred.
+   */
   current: ModelSelection;
   /** The model that the chat has used last, or null for a new chat. */
   last: ModelSelection | null;

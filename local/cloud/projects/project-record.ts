@@ -11,7 +11,7 @@ interface ProjectView {
   checkout: Checkout | null;
   /** Whether one of the owner's computers has the project's files. */
   ownerHasFiles: boolean;
-  /** Whether the caller's chats run on the owner's computer, but the owner's computer is disconnected. */
+  /** Whether the caller's chats run on the project owner's computer, and that computer is disconnected. */
   isHostAway: boolean;
 }
 

@@ -29,7 +29,10 @@ export interface SessionOptions {
   database: Database.Database;
   key: Uint8Array;
   now(): number;
-  /** Returns the time in milliseconds since the epoch before which all access tokens count as expired. */
+  /**
+   * Returns a time in milliseconds since the epoch. All access tokens that were issued before this time count as
+   * expired.
+   */
   tokensExpiredBefore(): number;
 }
 

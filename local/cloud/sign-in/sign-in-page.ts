@@ -60,7 +60,10 @@ function choicesFor(accounts: AccountStore, linkTo: string | null): ProfileChoic
     }));
 }
 
-/** Registers the page on which the user chooses a profile. Afterwards, the browser returns to the application. */
+/**
+ * Registers the sign-in page, on which the user chooses a profile. After the user has chosen one, the browser returns
+ * to the application.
+ */
 export function registerSignInPage(
   app: Hono<CloudEnvironment>,
   { accounts, sessions, logins, tickets }: SignInPageServices,

@@ -1,5 +1,5 @@
-// The index stores only sequences of three characters. Two line breaks are added to each text, so that its last one or
-// two characters also begin such a sequence and can be found.
+// The index consists of sequences of three characters. A search for one or two characters looks for sequences that
+// begin with them. Two line breaks are added to each text, so that its last characters also begin such a sequence.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 

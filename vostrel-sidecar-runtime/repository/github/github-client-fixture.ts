@@ -1,8 +1,8 @@
 import { GitHubRepositoryHttp, type ProviderRequest } from './http';
 
 /**
- * Creates a GitHub client whose responses come from `getResponse`. A number results in an error response with this
- * status.
+ * Creates a GitHub client whose responses come from `getResponse`. If `getResponse` returns a number, the client
+ * receives an error response with that status code.
  */
 export function createGitHubClientWithResponses(
   getResponse: (path: string, request: ProviderRequest) => unknown,

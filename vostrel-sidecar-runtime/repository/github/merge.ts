@@ -112,8 +112,8 @@ async function proveMerge(
 
   const [baseAtMerge] = parentCommits;
   if (baseAtMerge === baseBefore) return mergeCommit;
-  // Checks that the merge commit's parent contains `baseBefore`. The parent may be newer than `baseBefore`, if other
-  // pull requests were merged in the meantime.
+  // `baseAtMerge` is the last commit of the base branch before the merge. It may be newer than `baseBefore`, because
+  // other pull requests may have been merged in the meantime. Checks that its history contains `baseBefore`.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${baseAtMerge}`;
   const { status, merge_base_commit } = record(await http.json(path));
   const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;

@@ -20,8 +20,8 @@ class Host {
   pr: Fields | null = null;
   comments: Fields[] = [];
   /**
-   * Faults to simulate, by action: `before` and `after` are errors thrown before or after the action takes effect, and
-   * `meanwhile` is called just before it takes effect.
+   * The faults to simulate for each action. `meanwhile` is called before the action takes effect. If `before` is set,
+   * it is thrown next, and the action has no effect. If `after` is set, it is thrown after the action has taken effect.
    */
   faults: Partial<Record<string, { before?: Error; after?: Error; meanwhile?: () => void }>> = {};
   policy: Fields = {};

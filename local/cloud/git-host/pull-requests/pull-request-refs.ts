@@ -28,8 +28,8 @@ export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 /** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
 export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>) {
   /**
-   * For each pull request that was open at the last check, the commits of its two branches. If they are still the same,
-   * no push has merged or closed the pull request since then.
+   * For each pull request that was open at the last check, the latest commits of its two branches. If both branches
+   * still have the same latest commit, the pull request is still open.
    */
   const checkedCommits = new Map<string, string>();
 

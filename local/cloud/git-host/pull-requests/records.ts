@@ -3,7 +3,7 @@ import type { AccountStore } from '../../sign-in/accounts';
 import type { ProposedCommits } from './pull-request-refs';
 import type { Comment, PullRequest } from './pull-request-store';
 
-/** Returns the repository's name in GitHub's format, without ".git". */
+/** Returns the repository's name in GitHub's format “owner/name”, such as “4f/proj_4f21”. */
 export const getHostedRepositoryName = (projectId: string) =>
   getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
