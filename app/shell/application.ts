@@ -1,7 +1,7 @@
 import type { Emits, Preventable } from './events';
 
 export interface SecondLaunch {
-  /** The second process's command-line arguments, without the executable. */
+  /** The command-line arguments with which the application was started a second time, without the executable. */
   arguments: string[];
   workingFolder: string;
 }

@@ -179,7 +179,7 @@ export const opensExternalProgram = (url: string): boolean =>
 export type MessageFromGuestScript =
   | { kind: 'request'; id: number; channel: string; args: unknown[] }
   | { kind: 'message'; channel: string; args: unknown[] }
-  /** A message for the window's page. This page contains the guest element. */
+  /** A message for the window's page, in which the guest page is embedded. */
   | { kind: 'host-message'; channel: string; args: unknown[] }
   | ({ kind: 'cursor' } & CursorAndTooltip)
   /** The page has entered or left full-screen mode. */

@@ -25,8 +25,8 @@ export type PageNotice =
   | { name: 'visibility'; isVisible: boolean }
   | { name: 'new-window'; url: string; disposition: 'foreground-tab' | 'background-tab' | 'other' }
   /**
-   * The page tried to navigate to a URL that isn't an HTTP URL. A script in the page has canceled the navigation, and
-   * the main process decides whether to load the URL.
+   * The page tried to navigate to a URL that isn't an HTTP URL. The application's own script in the page has canceled
+   * the navigation, and the main process decides whether to load the URL.
    */
   | { name: 'navigation'; url: string }
   /** The user pressed a key that may be a shortcut. The page receives it in any case. */

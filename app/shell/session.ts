@@ -32,7 +32,7 @@ export interface ShellSession {
   rewriteRequestHeaders(addresses: string[], hook: RequestHeaderHook): Unsubscribe;
   /** Sets the rule that grants or denies permissions to pages. Without a rule, guest pages get none. */
   decidePermissions(rule: (permission: string, origin: string) => boolean): void;
-  /** Sets the rule that allows or cancels downloads. Without a rule, guest pages can't download anything. */
+  /** Sets the rule that allows or cancels downloads. Without a rule, embedded web pages can't download anything. */
   decideDownloads(rule: (url: string, suggestedName: string) => boolean): void;
   /** Sets the rule that allows or blocks requests. */
   decideRequests(rule: (url: string) => boolean): void;
@@ -61,8 +61,8 @@ export interface ShellSessions {
   /** Closes the guest pages of a persistent partition, and deletes all data that they have stored. */
   erase(partition: string): Promise<void>;
   /**
-   * Lets guest pages load URLs with this scheme, and treats these pages as secure, like HTTPS pages. Must be called
-   * before the application is ready.
+   * Lets embedded web pages load URLs with this scheme, and treats the loaded pages as secure, like HTTPS pages. Must
+   * be called before the application is ready.
    */
   declareScheme(scheme: string): void;
 }

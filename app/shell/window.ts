@@ -46,7 +46,7 @@ export interface WindowOptions {
   resizable?: boolean;
   /** The path of a script that runs in the window's main frame for each document, before the document's own scripts. */
   bridgeScript?: string;
-  /** Whether the window's page may contain guest elements. */
+  /** Whether the window's page may contain guest elements, which show embedded web pages. */
   allowsGuests?: boolean;
   guestScript?: GuestScript;
 }

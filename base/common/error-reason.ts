@@ -13,7 +13,10 @@ const NPM_NOTICE = /^npm (?:warn|notice) /i;
 /** Matches details that npm prints before the actual reason. */
 const NPM_DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
 const PROGRAM_NOT_FOUND = /: (?:command )?not found$/;
-/** Matches a line that contains only the name of a file. The error in this file is on the next line. */
+/**
+ * Matches a line that contains only the path of a file, such as "/app/server.js:3". The next message describes the
+ * error in this file.
+ */
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
 /** Matches a line that contains the location of the error on the previous line. */
 const LOCATION =
@@ -48,8 +51,9 @@ function getCrashLines(lines: string[]): string[] {
 }
 
 /**
- * Returns the lines of an output that contain messages, without frames and indentation. Leaves out source code, and
- * errors that only introduce the next one, as in "Error: Build failed" above "SyntaxError: Unexpected token".
+ * Returns the lines of a program's output that contain messages, without the spaces and vertical lines at their
+ * beginning. Leaves out source code, and errors that only introduce the next one, as in "Error: Build failed" above
+ * "SyntaxError: Unexpected token".
  */
 function getMessageLines(output: string): string[] {
   const cleanLine = (line: string) =>

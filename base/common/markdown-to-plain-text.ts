@@ -33,8 +33,8 @@ const withoutPairs = (text: string): string =>
   });
 
 /**
- * Converts markdown to the text that its reader sees. Characters that have no meaning in markdown stay, as in `SELECT *
- * FROM`, `__init__` and `handlers[type](event)`.
+ * Converts markdown to plain text, for example `**Note**` to "Note". Keeps characters that only look like formatting,
+ * as in `SELECT * FROM`, `__init__` and `handlers[type](event)`.
  */
 export const markdownToPlainText = (markdown: string): string =>
   withoutPairs(markdown.replace(FENCE, '').replace(LINE_START, ''));

@@ -2,8 +2,8 @@ import { isRecord } from './is-record';
 import { getTextOrNull } from './non-empty-text';
 
 /**
- * Returns the name and email address with which the host sees a user, or null if that user isn't a participant of the
- * chat. The email address is included because users can choose any name.
+ * Returns a user's name and email address as they are shown to the host of the chat, or null if the user isn't a
+ * participant of the chat. The email address is included because users can choose any name.
  */
 export function formatParticipantName(participants: unknown, userId: string): string | null {
   if (!Array.isArray(participants)) return null;

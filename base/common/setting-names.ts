@@ -31,8 +31,8 @@ export const SETTING = {
    */
   cloudLeaseUrl: 'VOSTREL_CLOUD_LEASE_URL',
   /**
-   * The path of a file with a key. It proves to the local cloud service that the application belongs to the same user.
-   * Not set for other cloud services.
+   * The path of a file that contains a key. If the cloud service runs on this computer, the application uses the key to
+   * prove to it that both belong to the same user. Not set for cloud services that run elsewhere.
    */
   cloudKeyFile: 'VOSTREL_CLOUD_KEY_FILE',
   /**

@@ -66,7 +66,7 @@ export class ProtocolConnection {
     return this.sendRaw(method, params, sessionId) as Promise<Result<Method>>;
   }
 
-  /** Sends a method whose name is only known at run time, for example for the debugging session of a guest page. */
+  /** Calls a method of the debugging protocol. Unlike `send`, accepts method names that are only known at run time. */
   sendRaw(method: string, params?: unknown, sessionId?: string): Promise<unknown> {
     if (this.closed) return Promise.reject(new ProtocolError(method, 'the browser has ended'));
     const id = this.nextId++;

@@ -7,8 +7,8 @@ import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
 import { sendToCloud } from './cloud-request';
 
 /**
- * A server that returns the number of requests it has received, and that closes its connections when it gets a
- * message.
+ * The code of a worker thread with an HTTP server that responds with the number of requests it has received. When the
+ * test posts a message to the worker, the server closes its connections.
  */
 const SERVICE = `
   const { parentPort, workerData: dropped } = require('node:worker_threads');

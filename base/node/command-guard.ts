@@ -53,15 +53,15 @@ done
  */
 export class CommandGuard {
   /**
-   * Identifies the guard's commands if no `mark` is given. Start the commands with this environment variable, so that
-   * the guard finds even those that couldn't be registered in time.
+   * The environment variable by which the guard recognizes its commands, unless a `mark` is given. Commands must be
+   * started with this variable, so that the guard finds even those that couldn't be registered in time.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;
 
   /**
-   * `mark` identifies the commands of this process: the environment of each command contains an entry ("NAME=value")
-   * that begins with `mark`.
+   * `mark` is the beginning of an environment variable that only this guard's commands have, such as
+   * "VOSTREL_VERSION=1234/". Without `mark`, the guard recognizes its commands by the variable in `environment`.
    */
   constructor(private readonly mark?: string) {}
 

@@ -64,7 +64,7 @@ function findClientOwner(socket: Socket): PeerOwner {
 /** The connections to the additional server that `listenOnIpv6` creates. */
 const additionalConnections = new WeakSet<Socket>();
 
-/** The client address that the app sees for connections over IPv6. Some apps accept only requests from 127.0.0.1. */
+/** Replaces the client address of connections over IPv6, because some apps accept only requests from 127.0.0.1. */
 const LOCAL_CLIENT_ADDRESS = {
   remoteAddress: { value: '127.0.0.1' },
   remoteFamily: { value: 'IPv4' },
@@ -77,7 +77,7 @@ subscribe('net.server.socket', (message) => {
     // Connections to a Unix socket have no address. They are accepted, because they can't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // Also refuses a client whose owner is reported as "nobody" because the client has already disconnected. The client
+    // If the client has already disconnected, its owner is reported as "nobody". Refuses such a client, too, because it
     // may belong to another user, and its request could still change something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
@@ -85,8 +85,8 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if the check fails, for example because the system has no connection tables. Otherwise,
-    // the server would refuse even the current user.
+    // Accepts the connection if the check can't be carried out, for example because the system has no connection
+    // tables. Otherwise, the server would refuse even the current user.
   }
 });
 

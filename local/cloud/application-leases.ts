@@ -48,7 +48,8 @@ export function createRunningApplicationTracker(
     },
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', refuseOtherOsUsers, (c) => {
-        // Only browsers send this header. Without this check, any web page could keep the service running.
+        // Refuses requests from web pages, which always have this header. Otherwise, any web page could keep the
+        // service running by leaving a request open.
         if (c.req.header('Sec-Fetch-Site')) {
           throw new CloudError(
             403,

@@ -17,7 +17,7 @@ export const keptTextChannels = {
   read: createRequestChannel<[accountId: string], KeptTexts>('kept-texts:read', 1),
   /** Stores either all of the changes or none of them. */
   keep: createRequestChannel<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
-  /** Writes the account's kept texts to the disk, and returns whether that succeeded. */
+  /** Writes the account's drafts and other remembered texts to the disk, and returns whether that succeeded. */
   save: createRequestChannel<[accountId: string], boolean>('kept-texts:save', 1),
   /** Reports whether the user's drafts can currently be saved to disk. */
   onSavingChanged: createEventChannel<boolean>('kept-texts:saving-changed'),

@@ -31,7 +31,7 @@ export type PickedFolder =
       retryable?: boolean;
     };
 
-/** A folder that the page can identify, so that the main process needn't ask the user to choose one. */
+/** A folder that the page specifies itself, so that the main process needn't ask the user to choose one. */
 export type KnownFolder =
   /** Specifies the folder that would be created for a new project called `projectName`. */
   | { projectName: string }

@@ -54,6 +54,6 @@ export interface GuestPageService {
   erase(partition: string): Promise<void>;
   declareScheme(scheme: string): void;
   addView(host: HostPage, session: ShellSession): OverlayView;
-  /** Closes the browsers of the guest pages after they have saved their cookies. */
+  /** Waits until the browsers of the guest pages have saved their cookies, and then closes these browsers. */
   close(): Promise<void>;
 }

@@ -4,10 +4,7 @@ import { deleteFileOrFolder } from '../../../base/node/remove-tree';
 import { waitForFirstPage } from '../system/startup-progress';
 import { getApplicationDataFolder, getSystemCacheFolder } from './application';
 
-/**
- * Returns the folders in which the browsers of earlier versions stored their caches. They may include the caches of
- * guest pages that no longer exist.
- */
+/** Returns the folders in which earlier versions of the application stored the caches of its browsers. */
 function getOldCacheFolders(profileFolder: string): string[] {
   const cachesInProfile = ['Cache', 'Code Cache'].map((name) =>
     join(profileFolder, 'Default', name),

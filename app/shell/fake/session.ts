@@ -18,7 +18,7 @@ export class FakeSession implements ShellSession {
   allowsDownload = (_url: string, _suggestedName: string) => false;
   allowsRequest = (_url: string) => true;
   hasNetwork = true;
-  /** Returns the response of `fetch`. Tests can replace this function. */
+  /** The fake implementation of `fetch`. It throws an error, unless a test replaces this function. */
   answerFetch = async (url: string, _options?: RequestInit): Promise<Response> => {
     throw new TypeError(`Nothing answers ${url}`);
   };

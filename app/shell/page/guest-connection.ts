@@ -9,7 +9,10 @@ import type { GuestEndpoint } from './guest-transport';
 
 type Listener = (...args: unknown[]) => void;
 
-/** Exchanges messages with the main process, for the guest script inside a guest page. */
+/**
+ * Exchanges messages between the main process and the application's own script in a guest page. A guest page is a web
+ * page that is embedded in the application's window.
+ */
 export class GuestConnection implements GuestEndpoint {
   private nextId = 1;
   private readonly pending = new Map<

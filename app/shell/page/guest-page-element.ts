@@ -165,7 +165,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // Leaves keys that the guest page doesn't handle to the window's page. F6 is one of them, because it moves the
+    // If the guest page doesn't handle a key, lets the window's page handle it. F6 is such a key, because it moves the
     // focus out of the guest page.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyHandledByGuestPage(event)))
       return false;

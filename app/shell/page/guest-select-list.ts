@@ -18,8 +18,8 @@ export class GuestSelectList {
   }
 
   /**
-   * Opens the list. `origin` is the position of the page's picture, and `scale` the scale at which the page
-   * is drawn.
+   * Opens the list. `origin` is the position of the canvas on which the guest page is drawn, and `scale` is the scale
+   * of the drawing.
    */
   open(box: SelectBox, origin: DOMRect, scale: number): void {
     const { element } = this;

@@ -14,8 +14,8 @@ export class GuestValuePicker {
   }
 
   /**
-   * Opens the picker. `origin` is the position of the page's picture, and `scale` the scale at which the page
-   * is drawn.
+   * Opens the date, time or color picker for a field in the guest page. `origin` is the position of the canvas on which
+   * the page is drawn, and `scale` is the scale of the drawing.
    */
   open({ left, top, width, height, ...box }: PickerField, origin: DOMRect, scale: number): void {
     const { element } = this;

@@ -1,6 +1,7 @@
 /**
- * The guest script. It runs in a guest page and in each of its frames, before the page's own scripts and isolated from
- * them. It reports what the guest element needs besides the picture of the page, such as the mouse cursor.
+ * The guest script, which runs in each web page that is embedded in the application's window, and in the frames of
+ * these pages. It starts before the page's own scripts, and is isolated from them. The window shows only a picture of
+ * the page, so this script reports everything else that the window needs, such as the mouse cursor.
  */
 import {
   type GuestLink,

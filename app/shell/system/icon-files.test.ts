@@ -20,8 +20,8 @@ function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
 }
 
 /**
- * Creates a square bitmap in the format of icon files. In this format, the header states twice the image's height, and
- * the first byte of each pixel is its blue value. `claimedSide` can put a false size in the header.
+ * Creates a square bitmap in the format of icon files. In this format, the height in the header is double the image's
+ * actual height, and the first byte of each pixel is its blue value. `claimedSide` can put a false size in the header.
  */
 function bitmap(side: number, claimedSide = side): Buffer {
   const header = Buffer.alloc(40);

@@ -58,7 +58,7 @@ function assertText(path: string): void {
 /** Joins two paths without resolving "..", which has to be left to the operating system if there are symbolic links. */
 const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
-/** Returns whether a file is part of the folder's content, so that a `git pull` could change it. */
+/** Returns whether a file is inside the folder, but not in a `.git` folder. A `git pull` could change such a file. */
 async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
   const realFilePath = await realpath(path).catch(() => null);
   if (!realFilePath) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));

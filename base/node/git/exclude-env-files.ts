@@ -25,8 +25,9 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns the staged files that can be left out of the next commit. A file that was staged by an unfinished merge,
- * cherry-pick, rebase or revert must stay in the commit, because the commit would otherwise delete it for everyone.
+ * Returns the staged files that can be left out of the next commit. Files from an unfinished merge, cherry-pick, rebase
+ * or revert must stay in the commit. For example, a merge commit that leaves out a file of the merged branch would
+ * delete this file.
  */
 async function withoutAppliedFiles(
   root: string,

@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
-/** Returns whether a message is one of the explanations below that must always be shown to the user. */
+/**
+ * Returns whether a message is an explanation from `KNOWN_ERRORS` that must always be shown to the user. Other
+ * explanations may be replaced by a general message.
+ */
 export const isAlreadyExplainedGitError = (message: string): boolean =>
   /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 

@@ -76,8 +76,8 @@ it('if a commit is interrupted, the files that were temporarily unstaged for it 
   });
 
   await commitAndKill('other.html');
-  // Sets the time of the `git reset` to one or two seconds from now, because git records only whole seconds. The
-  // recorded time must be later than that of the file that lists the temporarily unstaged files.
+  // The time that git records for the `git reset` must be later than that of the file that lists the temporarily
+  // unstaged files. Git records only whole seconds, so the time is set to one or two seconds from now.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restoreStagedFilesAfterCrash(chat);

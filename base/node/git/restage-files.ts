@@ -61,8 +61,8 @@ export async function saveStagedFilesToRestoreLater(
   const entries = await runGitAndSplitOutputAtNul(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
-  // Lists the files that are temporarily unstaged. If this process is killed before it stages them again,
-  // `restoreStagedFilesAfterCrash` uses this list to do so.
+  // The path of the file that lists the temporarily unstaged files. If this process is killed before it stages them
+  // again, `restoreStagedFilesAfterCrash` reads this file and stages them.
   const notePath = join(
     findGitFolder(root) ?? root,
     `vostrel-staged-${process.pid}-${randomUUID()}`,

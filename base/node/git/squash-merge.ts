@@ -121,9 +121,9 @@ export async function wasLatestMergeSquashed(
 }
 
 /**
- * Creates a commit that replaces `base` in a merge. Its parents are `base` and the commit that was last squash-merged
- * into `base`. Git therefore knows that `base` already contains the squash-merged changes, and doesn't apply them
- * again.
+ * Creates a commit to use instead of `base` in a merge. Its parents are `base` and the commit that was last
+ * squash-merged into `base`. This tells git that `base` already contains the squash-merged changes, so git doesn't
+ * apply them again.
  */
 async function createBaseWithSquashMergedCommits(
   repository: RepositoryForMerge,

@@ -34,8 +34,9 @@ const PAGE_TOOLS = [
 ];
 
 /**
- * Matches the beginning of a command, up to the name of the script or program that it runs. The groups are the package
- * manager, if there is one, and this name. For example, they are "npm run " and "dev" in "NODE_ENV=test npm run dev".
+ * Matches the beginning of a command, up to the name of the script or program that it runs. The first group is the
+ * package manager, if there is one. The second group is the name of the script or program. For example, the groups are
+ * "npm run " and "dev" in "NODE_ENV=test npm run dev".
  */
 const CALL =
   /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
@@ -58,7 +59,8 @@ export function isScriptOnlyForPreviews(
     const { [scriptOrProgram]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(scriptOrProgram);
-    // A script that calls a "build" script can still be only for previews, because "build" doesn't start a server.
+    // In a script such as "npm run build && vite preview", only the part after "&&" starts a server. So the call of
+    // "build" doesn't matter here.
     return scriptOrProgram === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
   });
 }

@@ -93,10 +93,10 @@ export async function explainHowToPublishServer(
     hasBuiltPages || files.has('index.html'),
   ]);
   const server = await getServerStartCommands(files, { file, language });
-  // PHP servers deliver static pages automatically. For servers in other languages, the instructions tell the user to
-  // add this.
+  // PHP servers deliver static pages automatically. For servers in other languages, the returned instructions tell the
+  // user to add code that delivers static pages.
   const isPhp = language === 'php';
-  // If the project has no other pages, looks for a subfolder that contains a separate frontend.
+  // If no pages have been found so far, looks for a subfolder that contains a separate frontend, such as "client".
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
 
   const { build: projectBuild } = getRecordOrEmptyObject(manifest?.scripts);

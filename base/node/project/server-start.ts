@@ -149,7 +149,10 @@ async function getStartForLanguage(
   }
 }
 
-/** Returns the commands that start a server for which the project has no start script yet. */
+/**
+ * Returns the shell commands that start a server, such as `node server.js`. They are suggested to the user if the
+ * project has no start script.
+ */
 export async function getServerStartCommands(
   files: ProjectFiles,
   server: StartedServer,

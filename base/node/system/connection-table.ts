@@ -67,14 +67,14 @@ export function createSearchForConnectionOwner(
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
   const remoteEntry = formatEntry(remoteAddress, remotePort);
   const localEntry = formatEntry(localAddress, localPort);
-  // The connection table has one row for each end of a connection. The row of the other end contains the other end's
-  // address, followed by the address of this end. The table for IPv6 also contains IPv4 addresses, with a prefix.
+  // Finds the row of the program at the other end of the connection. Each row of the connection table contains the
+  // address of its own program first. The table for IPv6 also contains IPv4 addresses, with a prefix.
   const possibleColumns = ['', IPV4_PREFIX].map(
     (prefix) => ` ${prefix}${remoteEntry} ${prefix}${localEntry} `,
   );
   return (table) => {
     const position = Math.max(...possibleColumns.map((text) => table.indexOf(text)));
-    // This part of the connection table has no row for the program at the other end of the connection.
+    // `table` contains no row for the program at the other end of the connection.
     if (position < 0) return 'away';
     const [rowFromAddresses = ''] = table.slice(position + 1).split('\n', 1);
     const columns = rowFromAddresses.split(/\s+/);

@@ -123,8 +123,8 @@ export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruct
       if (verb && rest) {
         instructions.push({ verb, rest });
       } else if (previousInstruction) {
-        // Instructions are separated by “then” or a line break. A part that doesn't begin with a verb belongs to the
-        // previous instruction, for example as the text to write to a file.
+        // Instructions are separated by “then” or a line break. A part that doesn't begin with a verb isn't a separate
+        // instruction: it continues the previous one, for example as the text to write to a file.
         const separator = index === 0 ? '\n' : ' then ';
         previousInstruction.rest += separator + part;
       }

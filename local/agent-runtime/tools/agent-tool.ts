@@ -8,7 +8,7 @@ import { ToolRefusal } from './contained-path';
 export interface ToolAnswer {
   /** The text that the model reads. */
   text: string;
-  /** A few words for the transcript, such as "3 files" or "exit=1". */
+  /** A few words that summarize the result in the transcript, such as "3 files" or "exit=1". */
   summary?: string;
   failed?: boolean;
   /** The error message that the user sees if the tool call fails. Defaults to `text`. */

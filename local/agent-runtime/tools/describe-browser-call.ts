@@ -78,7 +78,9 @@ const DESCRIPTIONS: Record<string, (input: Arguments) => ToolCallDescription> = 
   request_env_values: ({ vars }) => ({ verb: 'Ask for', target: namesOf(vars) }),
 };
 
-/** The arguments that are already part of a call's description. */
+/**
+ * The arguments that a description such as "Click Save" already contains. A permission request doesn't list them again.
+ */
 export const DESCRIBED_ARGUMENTS = new Set([
   'url',
   'selector',

@@ -67,8 +67,8 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
   const decodedResult = getRecordOrEmptyObject((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const jsonResult = json[toolName];
-  // The call has failed if its result has a property `success` that isn't true. The JSON omits this property if it is
-  // false, so the decoded result is used to check whether it exists.
+  // The call has failed if its result contains the property `success`, but the value isn't true. `jsonResult` omits the
+  // property if the value is false, so this checks in `decodedResult` whether the property exists.
   const failed = 'success' in decodedResult && jsonResult?.success !== true;
   const content = { success: !failed, ...jsonResult };
   const text = toolName.startsWith('browser')
@@ -82,7 +82,7 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
   };
 }
 
-/** Converts a snapshot of a page. Its image is returned separately, and not as part of the text. */
+/** Converts a snapshot of a page to text. Returns the image of the page separately. */
 function convertSnapshot(
   snapshot: BrowserSnapshotResult,
   lastPages: SentPageDescriptions,

@@ -258,7 +258,7 @@ export class DesktopTools {
     return convertDesktopToolResultForModel(result, lastDescriptions);
   }
 
-  /** Lets the desktop run one of its tools. This includes tools that aren't offered to models. */
+  /** Asks the desktop application to run one of its tools, which can also be a tool that isn't offered to models. */
   async call(
     toolName: string,
     args: Record<string, unknown>,

@@ -12,8 +12,9 @@ const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
- * Returns the parts of the author's identity (name, email address) that aren't set in any of the command's folders.
- * Only these may be set as environment variables, because such variables override the git settings.
+ * Returns the parts of the author's identity (name, email address) that aren't in the git settings of any folder in
+ * which the command may run git. For example, the command may change the folder with `cd`. Only these parts may be set
+ * as environment variables, because such variables override the git settings.
  */
 export async function findMissingGitIdentityParts(
   command: string,

@@ -18,8 +18,8 @@ interface GitCommandPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * Must be called when the git command has ended. Returns a note for the agent if an autostash was moved, or an empty
-   * string.
+   * Must be called when the git command has ended. If git has stashed changes automatically, returns a message that
+   * tells the agent how to restore them. Otherwise, returns an empty string.
    */
   end(): Promise<string>;
 }
@@ -31,8 +31,8 @@ export async function prepareCheckoutForGitCommand(
 ): Promise<GitCommandPreparation> {
   const startedAt = Date.now();
   if (!USES_GIT.test(command)) {
-    // Flushes the changed branches even if the command doesn't name git, because it may run git indirectly, for example
-    // in a script.
+    // The command doesn't name git, but may run it indirectly, for example in a script. So `end` waits until all
+    // changes to branches are written to the disk.
     return {
       leftOut: '',
       end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),

@@ -43,8 +43,8 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // Shows matches in generated files only if all matches in the other files are shown. If the generated files contain
-  // too many matches, shows only a few per file.
+  // The number of matches to show for each generated file. It stays 0 if there isn't even enough room for all matches
+  // in the files that people have written.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

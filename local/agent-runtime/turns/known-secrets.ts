@@ -44,8 +44,8 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
   // Passes possible secrets through standard input, because other users of this computer can see a command's arguments.
   const patternOptions = ['--fixed-strings', '-f', '-'];
   const command = ['grep', ...fileOptions, ...outputOptions, '-I', ...patternOptions];
-  // Searches other files for only a limited number of the secret values, because each search takes time. Chooses short
-  // values, because they are the most likely to occur elsewhere.
+  // Searches the project for only a limited number of the secret values, because each search takes time. Chooses the
+  // shortest values, because they are the most likely to occur in files that aren't secret.
   const shortestValues = values.toSorted((a, b) => a.length - b.length).slice(0, MOST_SEARCHED);
   const options = {
     input: shortestValues.join('\n'),
@@ -61,8 +61,8 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
     if (classifyFileRead(path) === 'read') publicTexts.add(text);
   }
   const allText = [...publicTexts].join('\n');
-  // If several values overlap in a file, git reports only one of them. So this checks for each value whether the
-  // reported text contains it.
+  // If one value contains another, such as "password123" and "password", git reports only the longer one. So this
+  // checks for each value whether the reported text contains it.
   return values.filter((value) => allText.includes(value));
 }
 

@@ -87,7 +87,10 @@ function describeChange({ patch, additions, deletions }: FileDiff): {
   return { patch: '', reason };
 }
 
-/** Asks the user for permission through the desktop, and remembers permanent permissions until this process ends. */
+/**
+ * Asks the user for permission through the desktop application. If the user allows an action for the whole chat or
+ * project, remembers this until the process ends.
+ */
 export class PermissionRequests {
   readonly #events: EventStream;
   readonly #open = new Map<string, OpenQuestion>();

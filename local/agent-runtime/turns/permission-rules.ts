@@ -24,8 +24,8 @@ export function needsPermission(
   accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // At these access levels, only a collaborator's calls need permission. For example, such a call could read pages on
-  // which the host is signed in.
+  // At these access levels, a call needs permission only if it is made for a collaborator, because it could, for
+  // example, read pages on which the host is signed in.
   if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
   if (accessLevel === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || accessLevel === 'anywhere';
@@ -49,10 +49,6 @@ const INTERACTING_TOOLS = new Set([
 const interactsWithWebsite = (name: string, { url }: Record<string, unknown>): boolean =>
   INTERACTING_TOOLS.has(name) || Boolean(url);
 
-/**
- * Returns what a call of a desktop tool can read or change. The tools for environment values and Google Drive ask for
- * permission themselves.
- */
 export function getDesktopToolAccessLevel(
   toolName: string,
   capabilityType: string,
@@ -60,8 +56,7 @@ export function getDesktopToolAccessLevel(
   isLocalPage = false,
 ): ToolCallAccessLevel {
   if (READING_TOOLS.has(toolName)) return 'look_signed_in';
-  // Returns `anywhere`, because these tools can run any program on this computer, even one that has changed since the
-  // user last allowed it.
+  // These tools can run any program on this computer, so their effects aren't limited to the project.
   if (toolName === 'preview_configure' || toolName === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':

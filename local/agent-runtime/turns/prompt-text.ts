@@ -59,8 +59,8 @@ export const prependSubagentResultHeading = (text: string): string =>
   `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
 /**
- * Returns the title of a subagent's task, and whether the subagent has failed. Reads both from the subagent's prompt or
- * from the message with its result.
+ * Returns the title of a subagent's task, and whether the subagent has failed. `metadata` can belong to the subagent's
+ * prompt or to the message with the subagent's result.
  */
 export const getSubagentTitleAndOutcome = ({ metadata }: ConversationCommand) => ({
   title: '',

@@ -477,7 +477,10 @@ export class RunningTurn {
 
   #isFromThisUser = (authorId: string) => authorId === this.#services.credentials.current.accountId;
 
-  /** Marks the texts of collaborators, so that the model can also recognize them in later turns. */
+  /**
+   * If a collaborator has written the text, adds a heading that says so. The heading stays in the conversation, so the
+   * model also knows this in later turns.
+   */
   #markCollaboratorText = (authorId: string, text: string) =>
     this.#isFromThisUser(authorId) ? text : prependCollaboratorHeading(text);
 

@@ -278,7 +278,8 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   if (view.showsFolder) {
-    // Checks the list of private files again, because other agents may have changed files while the host was deciding.
+    // Determines again which private files the call would make visible to others, because other agents may have changed
+    // files while the host was deciding.
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal(

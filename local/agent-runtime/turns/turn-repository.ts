@@ -17,7 +17,7 @@ import { restrictGitCredentialsToTheirUrls } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
 import type { ToolCallAccessLevel } from './permission-rules';
 
-/** Identifies this process to the desktop. */
+/** Identifies this runtime process to the desktop application. */
 interface RuntimeIdentity {
   origin_runtime_id: string;
   runtime_generation: number;

@@ -382,8 +382,8 @@ function createCommandRecord(event: CommandEvent, sequence: number): CommandReco
     snapshot: null,
     turn_started_at: null,
     turn_elapsed_ms: null,
-    // An interrupt is a message with which the user steers the running turn. `since` determines the order of these
-    // messages.
+    // If the user has sent the message to steer the running turn, `steers` contains the ID of that turn. `since`
+    // determines the order of such messages.
     steers:
       command.kind === 'interrupt'
         ? { command_id: command.expected_active_command_id ?? null, since: sequence }
@@ -533,8 +533,9 @@ function repeatLastOrders(step: Step, turnId: string): void {
 }
 
 /**
- * Continues the conversation after the host's runtime has connected again. `running` maps the ID of each turn that is
- * still running to the IDs of the steering messages that the turn's agent has already read.
+ * Continues the conversation after the host's runtime has connected again. The keys of `running` are the IDs of the
+ * turns that are still running. Each value lists the IDs of the steering messages that the turn's agent has already
+ * read.
  */
 function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
   for (const [turnId, steeringIds] of running) {

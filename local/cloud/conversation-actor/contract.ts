@@ -37,7 +37,7 @@ export interface ConversationDirectory {
   ): { projectId: string; projectPath: string; checkoutId: string } | null;
 }
 
-/** The state of a conversation's work, as the sidebar and the conversation's record show it. */
+/** The current state of a conversation, for example whether a turn is running. */
 export interface ConversationActivity {
   running: boolean;
   /** Whether the turn is waiting for the user's permission. */
@@ -60,8 +60,8 @@ export interface ConversationActors {
   module: CloudServiceModule;
   activity(conversationId: string): ConversationActivity;
   /**
-   * Stores a command from the service itself, such as the result of a subagent. Storing the same command again has no
-   * effect.
+   * Stores a command that the service itself has created, such as a message that tells an agent the result of its
+   * subagent. Storing the same command again has no effect.
    */
   accept(command: ConversationCommand): Promise<CommandReceipt>;
   /**

@@ -69,8 +69,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessionManager(context, {
-    // Runs all pending steps before a new runtime is registered. If they ran later, they could start turns on the new
-    // runtime before its outdated turns are stopped.
+    // Runs all pending steps before a runtime is registered. Otherwise, these steps could start turns on a runtime that
+    // has reconnected, before its canceled turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);

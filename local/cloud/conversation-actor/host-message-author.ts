@@ -43,8 +43,8 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // Searches for an answer that suggests exactly the prompt's text, because the turn with the suggestion wasn't found
-  // by its ID.
+  // The turn that suggested this prompt wasn't found by its ID. Therefore, searches for an answer that suggests exactly
+  // the prompt's text.
   const text = getPromptTextAsSent(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

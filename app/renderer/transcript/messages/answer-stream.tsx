@@ -13,8 +13,8 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * When an answer ends, animates the change from the incomplete text's height to the complete text's height. While this
- * hook returns true, keep rendering the incomplete text, because its height must still be measured.
+ * When an answer ends, animates the change of its height, because the complete text may need more space. While this
+ * hook returns true, the caller must keep rendering the incomplete text, so that its height can be measured first.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,

@@ -11,7 +11,7 @@ import type { AttachmentRecord } from '../../services/cloud/attachments/attachme
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
 import { answers } from './answers';
 
-/** Sample rows of each type, in all their states. */
+/** Sample prompts, answers and notices in all their states. `npm run transcript` opens a page that shows them. */
 
 const NOW = Date.now();
 const MINUTE = 60_000;

@@ -3,8 +3,8 @@ import './search-history-bar.css';
 import type { SearchHistory } from './use-search-history-window';
 
 /**
- * Tells the user that an older part of the conversation is shown. Its buttons move to earlier, later or the latest
- * messages.
+ * A bar that tells the user that an older part of the conversation is shown. The bar has buttons for showing earlier,
+ * later or the latest messages.
  */
 export function SearchHistoryBar({ history }: { history: SearchHistory }) {
   const { window, loading, error } = history;

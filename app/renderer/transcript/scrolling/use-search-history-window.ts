@@ -45,7 +45,10 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   newer(): void;
 }
 
-/** Returns the key of the row or prompt with this message. A prompt can be part of an answer's row. */
+/**
+ * Returns the key of the row that contains this message. If the message is a prompt inside an answer's row, returns the
+ * key of the prompt instead.
+ */
 const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
   rows
     .flatMap((row) => (row.type === 'ai' ? [row, ...listPromptsInRow(row)] : listPromptsInRow(row)))

@@ -82,7 +82,10 @@ function fileOf(call: ToolCall, kind: ToolVerbCategory, word: string): string | 
 
 const countedCalls = new WeakMap<ToolCall, CountedCall>();
 
-/** Returns a tool call's category, and the data that the summary needs to count the call. */
+/**
+ * Extracts the data about a tool call that a summary such as "Read 3 files, ran 2 commands" needs, for example the path
+ * of the file that was read.
+ */
 function countCall(call: ToolCall): CountedCall {
   const cached = countedCalls.get(call);
   if (cached) return cached;

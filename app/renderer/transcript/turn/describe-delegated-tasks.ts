@@ -45,8 +45,8 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   const role = readText(values.role);
   const title = readText(values.title);
   const task = firstLineOf(readText(values.task));
-  // If a subagent has no role, its title is used as its name. The reason is then its task, if there is one, so that the
-  // title isn't shown twice.
+  // If a subagent has no role, its title is shown as its name. In this case, `reason` is its task if possible, so that
+  // the title isn't shown twice.
   const reason = role ? title || task : task || title;
   return {
     role,

@@ -44,7 +44,8 @@ export function nestToolCalls(
 
   const roots: ToolCallRowNode[] = [];
   for (const snapshot of visibleCalls) {
-    // The `tool_call_id` of an inner call is the ID of its outer call. This finds all inner calls of one outer call.
+    // Finds the inner calls of an outer call. This also works if `snapshot` is an inner call, because its
+    // `tool_call_id` is then the ID of its outer call.
     const innerRows = childrenById.get(snapshot.tool_call_id);
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (innerRows ?? []) : [];

@@ -1,8 +1,8 @@
 /**
- * A script that runs together with the page's own scripts, and replaces the functions that write to the clipboard. The
- * new functions trigger a "copy" event, through which the copied text reaches the user's clipboard. The browser allows
- * this only after a click or key press, and reading the clipboard stays forbidden. Some pages check their permission to
- * write first, so the script reports it as granted.
+ * A script that lets an embedded web page copy text to the user's clipboard. It replaces the browser's clipboard
+ * functions with functions that trigger a "copy" event. The application copies the text of each such event to the
+ * user's clipboard. Some pages first check whether they may write to the clipboard, so this script reports the
+ * permission as granted.
  */
 export const CLIPBOARD_SCRIPT = `(() => {
   if (!navigator.clipboard) return;

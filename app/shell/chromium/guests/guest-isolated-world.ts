@@ -131,8 +131,8 @@ export class GuestIsolatedWorld {
   }
 
   /**
-   * Sends a command to the scripts that the shell runs in the guest page, and waits until they have processed it.
-   * Ignores errors.
+   * Sends a command to the script that the application runs inside the guest page, and waits until the script has
+   * processed the command. Ignores errors.
    */
   async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';

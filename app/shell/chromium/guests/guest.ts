@@ -125,8 +125,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestIsolatedWorld | null = null;
   private readonly hangDetector = new HangDetector(
-    // Returns whether there is a good reason why the page doesn't respond: a dialog is open, another document is about
-    // to replace the page, or a check is already running.
+    // Returns whether the page shouldn't be reported as unresponsive now: a dialog is open, another document is about
+    // to replace the page, or the page is already being checked.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );

@@ -46,7 +46,10 @@ const result = (toolCallId: string, value: string): ToolResultPart => ({
   output: { type: 'text', value },
 });
 
-/** Adds two steps with calls, and an answer. The steps use the same call ID, as they do with some providers. */
+/**
+ * Adds two steps that contain tool calls, and an answer. Both steps contain a call with the ID "a", because some
+ * providers reuse IDs.
+ */
 async function addTwoSteps(memory: ConversationMemory): Promise<void> {
   await memory.addPrompt({ command_id: 'm1', message: prompt('Compare them') });
   await memory.add({ type: 'said', messages: [says('I read.', 'a', 'b')] });

@@ -41,8 +41,8 @@ function pathOf({ folder }: MemoryStore, conversationId: string): string {
 }
 
 /**
- * The runtime's own record of a conversation. Entries are appended to a file, until a shorter version replaces the
- * file.
+ * The runtime's own record of a conversation. New entries are appended to a file. When the conversation gets too long
+ * for the model, a shortened version replaces the file.
  */
 export class ConversationMemory {
   readonly #store: MemoryStore;

@@ -85,8 +85,8 @@ export function removeOversizedResults(
 }
 
 /**
- * Returns the index of the first entry to keep, so that the kept steps have at most the given number of characters in
- * total. The last step is always kept.
+ * Returns the index of the first entry to keep, so that the kept entries have at most `maxCharacters` characters in
+ * total. At least one entry is kept, even if it is longer than that.
  */
 export function findIndexOfFirstEntryToKeep(
   entries: readonly MemoryEntry[],
