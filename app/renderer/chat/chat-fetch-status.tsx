@@ -21,8 +21,8 @@ function subscribeToConnection(listener: () => void): () => void {
 const waits = new Set<number>();
 
 /**
- * Returns how long the user had already been waiting when this loading message appeared, because other loading messages
- * may have been shown before it.
+ * Returns how long the user had already been waiting when this loading message appeared. The wait may have begun with
+ * an earlier loading message.
  */
 function usePreviousWait(): number {
   const [wait] = useState(() => {

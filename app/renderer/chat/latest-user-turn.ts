@@ -38,7 +38,10 @@ export const createPreparingTurn = (
 const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
   turn.conversationId === conversationId ? turn : { ...turn, conversationId };
 
-/** Returns the chat's latest prompt, which is used for the chat's title and for the texts of pull requests. */
+/**
+ * Returns an updated record of the chat's latest prompt. This record is used for the chat's title and for the texts of
+ * pull requests.
+ */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,

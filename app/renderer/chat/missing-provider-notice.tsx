@@ -17,7 +17,10 @@ export function MissingProviderNotice({
   focusComposer,
 }: Pick<ChatPageProps, 'onNavigateToSettings'> & {
   isBeforeFirstPrompt: boolean;
-  /** Whether the chat uses the AI of the project's host. The user then doesn't need an AI provider. */
+  /**
+   * Whether the chat uses the AI account of the user who hosts the project. The current user then doesn't have to
+   * connect an AI provider.
+   */
   isForHost?: boolean;
   focusComposer(): void;
 }) {

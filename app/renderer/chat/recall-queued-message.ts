@@ -92,8 +92,8 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
   // Saves the message before it is removed from the queue, because its text could be lost otherwise.
   await record.save(message);
   const outcome = await inputs.cancelQueuedForRecall(message);
-  // Deletes the record only if the message definitely wasn't canceled. If this is unknown, the record is needed when
-  // the user tries again to move the message to the composer.
+  // Deletes the record only if the message definitely wasn't canceled. Otherwise, the record may still be needed to
+  // move the message to the composer.
   if (outcome === 'not_canceled') record.clear();
   return outcome === 'canceled';
 }

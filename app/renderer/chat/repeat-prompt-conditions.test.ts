@@ -88,8 +88,8 @@ it('after the user has connected an AI provider, the chat offers to send a promp
   expect(result.current?.action?.label).toBe('Send again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // The prompt "c" was answered by a real AI model instead of the simulated one, so the chat must not offer to send it
-  // again.
+  // The chat offers to send a prompt again if the simulated AI model answered it. The prompt "c" was answered by a real
+  // AI model, so the chat must not offer this.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();

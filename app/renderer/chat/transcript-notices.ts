@@ -44,8 +44,8 @@ const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow 
 });
 
 /**
- * Inserts notices into the transcript. Leaves out a notice if all rows that it refers to are gone. A notice about
- * summarized messages is placed at the end instead.
+ * Inserts notices into the transcript. A notice is left out if all rows that it refers to are gone. The exception is a
+ * notice about summarized messages, which is then placed at the end.
  */
 export function insertNotices(
   rows: TranscriptRow[],

@@ -37,8 +37,8 @@ const listAttachmentIds = ({ messages, queuedMessages }: ChatThread): string =>
     .join('\n');
 
 /**
- * Returns the user's credits. The cloud service sends them together with the user's choice whether to pay with credits.
- * If the loaded preferences contain another choice, they are outdated and are loaded again.
+ * Returns the user's credits. The service's response also says whether the user has chosen to pay with credits. If the
+ * loaded preferences say otherwise, they are outdated and are loaded again.
  */
 function useCredits() {
   const credits = useManagedCredits();

@@ -41,7 +41,8 @@ export function useDraftStorageKey(
   return useMemo(
     () => ({
       key,
-      // While a new chat is being created, its key begins with the ID of the first prompt. Removes that ID.
+      // While a new chat is being created, the key of its draft begins with the ID of the first prompt. Removes that ID
+      // from the key.
       latest: () => activeConversationIdRef.current ?? removeCommandIdFromDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],

@@ -24,7 +24,8 @@ function blockClick(event: MouseEvent) {
 }
 
 /**
- * A button. If it has a `disabledReason`, or is disabled while it has the focus, it keeps the focus but ignores clicks.
+ * A button. If it becomes disabled while it has the focus, it keeps the focus. If it has a `disabledReason`, it can
+ * receive the focus even while it is disabled.
  */
 export function Button({
   variant = 'default',

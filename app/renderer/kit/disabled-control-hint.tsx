@@ -3,7 +3,7 @@ import { classNames } from './class-names';
 import { DisabledReasonTooltip } from './control-hint';
 
 export type DisabledControlHintProps = {
-  /** Why the control is disabled. Without a reason, there is no hint. */
+  /** The text of the hint, which says why the control is disabled. If it is missing, no hint is shown. */
   reason?: string;
   /** The control. */
   children: ReactElement<{ 'aria-describedby'?: string }>;

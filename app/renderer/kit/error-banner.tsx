@@ -45,7 +45,7 @@ function useTitleWraps(
     if (hasDescription || !root || !text) return;
     let titleLayout = unmeasuredTitle;
 
-    // Measures the title in the layout for one line, and then restores the current layout.
+    // Returns whether the title is too long for one line. To measure this, briefly switches to the one-line layout.
     const titleWraps = () => {
       const currentLayout = root.dataset.multiline;
       root.dataset.multiline = 'false';

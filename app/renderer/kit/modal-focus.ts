@@ -3,8 +3,8 @@ import { tryFocus } from './focus-place';
 const stops = ':is(a[href], button, input, select, textarea, [tabindex="0"])';
 
 /**
- * Moves the focus into a modal, unless it is already there. Prefers a text field or other input, then the cancel button
- * of a confirmation, which is its first button, and then any other element.
+ * Moves the focus into a modal, unless it is already there. Tries input fields first, then the buttons of a
+ * confirmation, starting with “Cancel”, and then all other elements.
  */
 export function focusModal(modal: HTMLElement): void {
   if (modal.contains(document.activeElement)) return;

@@ -38,7 +38,7 @@ export function PopoverArrow({ className, ...props }: ComponentProps<typeof Prim
   );
 }
 
-/** The content of a popover, in the panel that opens. */
+/** The panel that appears when a popover opens. */
 export function PopoverContent({
   className,
   ref,

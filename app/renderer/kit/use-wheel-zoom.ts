@@ -11,7 +11,10 @@ const STEP = 1.25;
 const clamp = createClamp(0.25, 8);
 const roundZoom = (zoom: number) => Number(clamp(zoom).toFixed(4));
 
-/** Zooms the scrollable content of an element with buttons, or with the mouse wheel while Control is held. */
+/**
+ * Lets the user zoom the scrollable content of an element, either with buttons or by turning the mouse wheel while
+ * holding Control.
+ */
 export function useWheelZoom(resetKey: unknown, enabled = true) {
   const [viewport, viewportRef] = useState<HTMLElement | null>(null);
   const [zoom, setZoom] = useState(1);

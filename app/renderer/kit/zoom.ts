@@ -36,7 +36,9 @@ export function fitZoom(viewport: HTMLElement, natural: Size): number {
 
 /** A point of the content that should stay at the same place on the screen while the user zooms. */
 export interface ZoomAnchor {
-  /** The point's distance from the top left corner of the viewport, in pixels. */
+  /**
+   * The position of the point that stays in place while zooming, in pixels from the top left corner of the viewport.
+   */
   origin: { x: number; y: number };
   /** The point's position in the content, as fractions of its width and height. */
   place: { x: number; y: number };

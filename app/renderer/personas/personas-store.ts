@@ -32,7 +32,10 @@ const formOf = ({
   ...form
 }: ReviewerPersona): PersonaForm => structuredClone(form);
 
-/** Manages the personas of one account, the selected one and the edited form. */
+/**
+ * Manages the personas of one account. Also stores which persona is selected, and the contents of the form for editing
+ * a persona.
+ */
 export class PersonasStore {
   readonly state = createSnapshotStore<PersonasState>({
     personas: null,

@@ -6,7 +6,10 @@ export interface LoginLayoutProps
   extends Omit<HTMLAttributes<HTMLElement>, 'title'>,
     LoginColumnProps {
   footer?: ReactNode;
-  /** Whether the parts of the page appear one after the other, and a light follows the pointer. */
+  /**
+   * Whether the parts of the page appear one after the other when it opens. The page then also has a light effect that
+   * follows the mouse pointer.
+   */
   hasEntranceAnimation?: boolean;
 }
 

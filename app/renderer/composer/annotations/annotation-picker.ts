@@ -100,7 +100,9 @@ export class AnnotationPicker {
     }
   }
 
-  /** Updates the annotations on the web page, and their screenshots, to match the composer. */
+  /**
+   * Updates the annotations on the web page, and their screenshots, so that they match the annotations in the composer.
+   */
   follow(): void {
     const { run } = this;
     if (run) {

@@ -33,9 +33,9 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
   const currentItem = $from.node(-1);
   const currentList = $from.node(-2);
-  // Whether the cursor is in the first paragraph of an item, in a list of the same type as the pasted one. In a later
-  // paragraph, the pasted items would not appear at the cursor, because they are inserted before or after the whole
-  // item.
+  // Whether the cursor is in a list of the same type as the pasted list, and in the first paragraph of an item. The
+  // pasted items are inserted before or after this whole item, so they would be misplaced if the cursor were in a later
+  // paragraph.
   const isInSameList = currentList?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
@@ -56,8 +56,8 @@ function getInlineContent({ content }: Slice): Slice {
 }
 
 /**
- * Whether the copied content comes from blocks of the same types as those around the cursor, for example if both are in
- * a list.
+ * Returns whether the content was copied from the same kinds of blocks as those at the cursor. For example, this is
+ * true if the text was copied from a bulleted list and the cursor is also in one.
  */
 function hasSameParents({ content, openStart }: Slice, { $from }: Selection): boolean {
   let node = content.firstChild;
@@ -188,7 +188,9 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
   return transaction.setSelection(Selection.near(end, -1));
 }
 
-/** Replaces the selection with pasted content, which is inserted as plain text within code. */
+/**
+ * Replaces the selection with pasted content. If the selection is within code, the content is inserted as plain text.
+ */
 function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {
   const { state } = editor;
   const { $from, from } = state.selection;

@@ -50,7 +50,6 @@ function getCaretPlace({ $from, empty }: Selection): CaretPlace {
 
 type FieldProps = Omit<PromptFieldProps, 'ref' | 'defaultText'>;
 
-/** The attributes that show the state of the surrounding composer to assistive technology, styles and tests. */
 const getStateAttributes = ({
   placeholder,
   disabled,

@@ -94,8 +94,9 @@ const withoutRepeatedMarkers =
     });
 
 /**
- * Replaces the input rules of an extension that formats text, lists, quotations or code. Returns other extensions
- * unchanged.
+ * Changes which markdown an editor extension converts to formatting while the user types. For example, `**word**` still
+ * becomes bold text, but `__word__` no longer does. Only changes the extensions for text formats, lists, quotations and
+ * code blocks.
  */
 export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {
   const { name } = extension;

@@ -17,7 +17,7 @@ interface ComposerModelControlProps {
   isFreePlan?: boolean;
   disabled?: boolean;
   disabledReason?: string;
-  /** Called before the models are shown. */
+  /** Called when the list of models is opened, so that the user's credits can be loaded again. */
   onRefresh?(): void;
   autoRoute?: AutoRouteOption;
 }

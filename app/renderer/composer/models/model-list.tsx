@@ -57,7 +57,7 @@ interface ModelListProps {
   additionalRows?: ReactNode;
 }
 
-/** Lists the providers, and the models of the active one next to it. */
+/** Shows a list of AI providers and, next to it, the models of the active provider. */
 export function ModelList({ groups, choice, additionalRows }: ModelListProps) {
   const { value, availableProviders, selectionActive } = choice;
   const [activeProvider, setActiveProvider] = useState(() =>

@@ -56,7 +56,10 @@ interface AutoModelRouting {
 const isRefusal = (error: unknown, status: number, code?: string) =>
   error instanceof ApiResponseError && error.status === status && (!code || error.code === code);
 
-/** Requests whether the service can choose models for this account. Returns "off" if the account doesn't have Auto. */
+/**
+ * Asks the cloud service whether it can choose models automatically for this account. Returns "off" if the account
+ * doesn't have this feature, which is called “Auto”.
+ */
 async function checkAuto(
   selection: ModelSelection,
   signal: AbortSignal,
@@ -97,7 +100,7 @@ async function checkNow(
   }
 }
 
-/** Lets the service choose the model for a prompt. */
+/** Asks the cloud service to choose the model for a prompt. */
 async function chooseModel(
   request: RoutingRequest,
   selection: ModelSelection,

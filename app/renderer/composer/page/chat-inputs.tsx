@@ -7,7 +7,10 @@ import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';
 
-/** The calls made by the sample composers, exposed as `window.handed` for tests and developers. */
+/**
+ * Lists what the user has done in the sample composers, such as sending a prompt. Tests and developers can read this
+ * list as `window.handed`.
+ */
 const handed: string[] = [];
 Object.assign(window, { handed });
 const note = (kind: string) => (text: string) => void handed.push(`${kind} ${text}`);

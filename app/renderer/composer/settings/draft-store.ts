@@ -31,8 +31,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that is identical to the last one it was given, even if the user has changed the
-    // editor's content since then. Rendering the user's version first makes the editor accept `text`.
+    // If the editor is given the same text twice in a row, it ignores the second one, even if the user has changed the
+    // text in between. This line first gives the editor the changed text, so that it then accepts `text`.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

@@ -17,7 +17,7 @@ interface ContextUsageInputs {
 interface FollowedContextUsage {
   contextUsage: ContextUsage;
   applyRealtimeContextUsage(update: ContextUsageUpdate): void;
-  /** Requests the current usage for the model of the chat. */
+  /** Requests how much of the model's context window the chat currently uses. */
   refreshContextUsage(): void;
 }
 

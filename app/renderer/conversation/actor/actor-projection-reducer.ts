@@ -160,8 +160,8 @@ function applyProjection(
 }
 
 /**
- * Replaces the local command records with those that were requested from the service. Ignores outdated records, unless
- * they resolve a contradiction between the local records and the service (`degraded`).
+ * Replaces the local command records with the records from the cloud service. Ignores a response that is older than the
+ * local state, unless the local state is known to be inconsistent (`degraded`).
  */
 function applyCheckpoint(
   state: ConversationActorState,

@@ -53,8 +53,8 @@ export function coalesceProjectionSync(
   const waitingTarget = waitingRequest?.targetRevision ?? null;
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
-  // Keeps the waiting request, because it already reads all necessary commands. A replacement would have a different
-  // ID, and would therefore cause a second request.
+  // If the waiting request already reads all necessary commands, updates it and keeps its ID. A request with a new ID
+  // would be sent in addition.
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });

@@ -16,7 +16,7 @@ const isSkipped = (element: Element) =>
 
 /** A part of the searched text that comes from a single text node. */
 interface Run {
-  /** The offset in the searched text at which this run begins. */
+  /** The position at which this part begins in the searched text. */
   start: number;
   node: Text;
   offset: number;

@@ -56,8 +56,8 @@ const removeId = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((held) => held !== id) : ids;
 
 /**
- * Adds a piece of streamed text to the answer that is shown. The text stays hidden until it is known which prompt it
- * answers.
+ * Adds a piece of streamed text to the preview of an answer. Until it is known which prompt the text answers, the
+ * preview isn't shown.
  */
 function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { conversationId, messageId, content } = answer;
@@ -170,8 +170,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Called for a newly opened conversation if the agent isn't answering a prompt that was sent from this page. If the
- * agent is answering another prompt, hides the streamed text of that answer, because its beginning may be missing.
+ * Called for a newly opened conversation, unless the agent is answering a prompt that was sent from this page. Hides
+ * the streamed text of the current answer if its beginning may be missing.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,

@@ -9,7 +9,7 @@ import { getAgentRuntimeStatus } from './runtime-placement';
 
 const HERE = { location: 'local', status: 'connected', device_id: 'this-device' } as const;
 
-/** Provides the identity of the device that the window runs on. */
+/** Sets a fake identity for the device on which the tests run. Its ID is "this-device". */
 export async function stubDeviceIdentity(): Promise<void> {
   stubMainProcessBridge().answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
     device_id: 'this-device',

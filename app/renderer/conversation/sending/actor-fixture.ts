@@ -19,7 +19,10 @@ export type SendOutcome =
 
 const lost = () => Object.assign(new Error('socket hang up'), { code: 'ECONNRESET' });
 
-/** Simulates the conversation's actor. It stores each command only once, however often it arrives. */
+/**
+ * Simulates the conversation actor, which receives a chat's commands in the cloud service. If a command arrives several
+ * times, it is stored only once.
+ */
 export class SimulatedActor {
   readonly held: ActorCommand[] = [];
   attempts = 0;

@@ -140,7 +140,7 @@ export class PendingPrompts {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }
 
-  /** Returns the command that was originally sent for a prompt. */
+  /** Returns the command with which a prompt was sent, or undefined if the prompt hasn't been sent yet. */
   sentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
     const { cache } = this.services;
     const landed = cache.get(conversationId)?.projection.commands ?? [];

@@ -11,8 +11,8 @@ export type SendConditionsStore = SnapshotStore<SendConditions>;
 const TIMEOUT_MS = 60_000;
 
 /**
- * Waits until the prompt can be sent. After a timeout, rejects with the reason why it still can't be. While the agent
- * runtime is starting, there is no timeout: the page shows that it is starting, and the user can cancel.
+ * Waits until the prompt can be sent. After a timeout, rejects with the reason for the delay. While the agent runtime
+ * is starting, there is no timeout, because the page shows this state and the user can cancel.
  */
 export function waitUntilSendable(
   conditions: SendConditionsStore,

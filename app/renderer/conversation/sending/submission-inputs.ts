@@ -67,7 +67,7 @@ export interface SubmissionInputs {
     /** Uploads the files that have not been uploaded yet. */
     prepare(conversationId: string, attachments: PromptAttachment[]): Promise<PromptAttachment[]>;
     markSubmitted(attachments: PromptAttachment[]): void;
-    /** Returns the files of a prompt to the composer if the prompt wasn't sent. */
+    /** Puts the files of a prompt back into the composer if the prompt wasn't sent. */
     rollBack(attachments: PromptAttachment[]): void;
     clear(attachments: PromptAttachment[]): void;
     onSubmitted?(attachments: PromptAttachment[]): void;
@@ -97,7 +97,7 @@ export interface SubmissionInputs {
     keepApart?(commandId: string): void;
     rejoin?(): void;
   };
-  /** Returns a canceled prompt to the composer, with its files and context items. */
+  /** Puts a canceled prompt back into the composer, with its files and context items. */
   putBack?(command: ActorCommand): void;
   checkout?: {
     bindingId: string | null;

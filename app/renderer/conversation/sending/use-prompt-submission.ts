@@ -41,7 +41,9 @@ export type PromptSubmissionOperations = Pick<
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Resolves once the prompt that the user submitted after this one was sent or put back into the composer. */
+  /**
+   * Set when the user submits another prompt. Resolves when that prompt has been sent or put back into the composer.
+   */
   next?: Promise<void>;
 }
 

@@ -9,8 +9,8 @@ import {
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 
 /**
- * The exported records by entry. Unchanged entries aren't exported again, because a growing answer causes an export
- * many times a minute.
+ * Caches the exported record of each entry. While an answer grows, all entries are exported many times a minute, but
+ * most of them haven't changed.
  */
 const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
 

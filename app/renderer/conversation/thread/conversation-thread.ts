@@ -21,8 +21,8 @@ export function restorePendingPrompts(
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
     thread.restorePendingCommand(command, transcriptAnchorSequence);
     const restoredEntry = thread.readState().commandsById.get(command.command_id);
-    // Apply the receipt if the service has accepted the command. Restore the stored error if the command still counts
-    // as being submitted.
+    // If the service has confirmed the command, apply the confirmation. Otherwise, restore the stored error, unless the
+    // service has received the command in the meantime.
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && restoredEntry?.state === 'submitting') {
       // Uses the time when the prompt was sent, because the time of the failure isn't stored.

@@ -36,7 +36,10 @@ const isMarkedShared = (conversation: Conversation | null) =>
   Boolean(conversation?.shared_with_others || conversation?.is_shared) ||
   conversation?.access_role === 'collaborator';
 
-/** Returns a function that finds a prompt's author, and whether anyone besides the viewer takes part in the chat. */
+/**
+ * Returns two values: `resolveAuthor` finds the author of a prompt, and `isShared` tells whether the chat is shared
+ * with other users.
+ */
 export function useAuthorResolver(conversation: Conversation | null, viewer: Viewer) {
   const roster = useConversationRoster(conversation);
   const hasOthers = roster.some(({ userId }) => userId !== viewer.id);

@@ -17,7 +17,10 @@ const planOf = (id: string, items: object[]) => ({
   },
 });
 
-/** Creates a conversation with the given turns. Each turn is a list of plans, and each plan a list of items. */
+/**
+ * Creates a conversation for tests. Each argument is a turn with the to-do plans that the agent has written in it. Each
+ * plan is a list of to-do items.
+ */
 const conversationOf = (...turns: object[][][]) =>
   projection(
     1,

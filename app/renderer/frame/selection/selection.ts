@@ -87,7 +87,10 @@ export const getSelectionForPage = (
   route: `/${page}`,
 });
 
-/** Returns the selection change that leads from another page, such as the settings, back to the open chat. */
+/**
+ * Returns the selection and the route that apply when the user goes back from another page, such as the settings, to
+ * the open chat.
+ */
 export const getSelectionForChatPage = (selection: SelectedChatAndProject): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',

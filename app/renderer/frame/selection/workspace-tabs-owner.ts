@@ -191,8 +191,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether this project is selected. Also returns true if no project is selected, because the selection is
-   * empty after the user has lost access to this project.
+   * Returns whether the project to which the user has lost access was open. If no project is selected, this returns
+   * true, because losing access to the open project clears the selection.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

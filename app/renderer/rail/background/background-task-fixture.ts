@@ -1,6 +1,6 @@
 import type { BackgroundTaskSummary } from '../../../shared/background-task';
 
-/** Returns a background task as the agent runtime reports it, with the given changes. */
+/** Creates a background task for tests. The fields in `changes` replace the default values. */
 export const createTaskSummary = (
   taskId: string,
   changes: Partial<BackgroundTaskSummary> = {},

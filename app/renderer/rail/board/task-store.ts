@@ -70,7 +70,10 @@ export class TaskStore {
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /** Listens for changes by other users until the returned function is called. */
+  /**
+   * Reloads the tasks whenever one of them changes, for example because another user has edited it. The returned
+   * function stops this.
+   */
   follow = (): (() => void) => {
     userRealtimeChannel.on('tasksChanged', this.handleTaskChange);
     userRealtimeChannel.on('reconcileRequired', this.reloadAfterReconnect);

@@ -64,9 +64,7 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
 interface PreviewStartPageProps {
   /** Whether the tab's address belongs to the project's app. */
   isProjectAppUrl: boolean;
-  /**
-   * Whether the chat's preview isn't available here, because the chat works on another computer or for another account.
-   */
+  /** Whether the chat's preview is unavailable here, for example because the chat runs on another computer. */
   isPreviewUnavailableForChat: boolean;
   trackRequest: ReturnType<typeof useBrowserTabActionStatus>['trackRequest'];
   onAskAgent(prompt: string): void;

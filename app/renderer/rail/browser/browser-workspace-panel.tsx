@@ -21,7 +21,7 @@ interface BrowserWorkspacePanelProps {
   chosenTabId?: string;
   /** Whether the panel shows the browser. If not, the page is hidden. */
   isOpen: boolean;
-  /** Whether the chat works on another computer. */
+  /** Whether the chat runs on another computer. False for chats that run in the cloud. */
   isElsewhere: boolean;
   onAskAgent(prompt: string): void;
   pageMarking: PageAnnotationControl | null;

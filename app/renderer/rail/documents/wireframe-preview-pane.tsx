@@ -37,7 +37,10 @@ const isCovered = (area: DOMRect) =>
     },
   );
 
-/** The wireframe is a native view above the page. Keeps this view at the position of the returned element. */
+/**
+ * Returns a ref for the element that the wireframe should cover. The wireframe is a separate view on top of the page,
+ * so it must be moved whenever this element moves.
+ */
 function useWireframePosition(previewId: string, isShown: boolean) {
   const platform = usePlatform();
   const area = useRef<HTMLDivElement>(null);

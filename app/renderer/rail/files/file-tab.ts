@@ -85,8 +85,8 @@ export function createProjectFileTab(
   const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // For an existing file, passes an empty hash. Without it, a "#" in the file's name would be taken for the start of
-    // a link to a line or heading.
+    // If the file exists, a "#" in its path is part of its name. The empty string prevents the "#" from being read as
+    // the start of a link to a heading, as in "notes.md#setup".
     return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {

@@ -100,8 +100,8 @@ function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
 }
 
 /**
- * Shows the open files of the chat to which the user has switched. If this chat belongs to a different project than the
- * previous chat, closes all files except the attachments of this chat.
+ * When the user switches to another chat, shows that chat's file tabs. If the project also changes, closes all file
+ * tabs except those of the new chat's attachments.
  */
 export function switchFileTabsToChat(
   state: FileTabs,

@@ -28,7 +28,7 @@ const TIMEOUT_MS = 15_000;
 const ACTIVE_INTERVAL_MS = 2000;
 const VISIBLE_INTERVAL_MS = 15_000;
 
-/** Keeps the list of deployments for the project on screen up to date. */
+/** Keeps the list of the current project's deployments up to date. */
 export class DeploymentStore {
   private readonly state = createSnapshotStore(EMPTY);
   private visit: Visit | null = null;

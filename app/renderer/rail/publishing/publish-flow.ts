@@ -18,7 +18,7 @@ export interface WorkToPublish {
   projectPath: string | null;
   /** The ID of the chat if it works in the cloud and the user owns it, and null otherwise. */
   cloudConversationId: string | null;
-  /** The branch from which the work started. */
+  /** The branch from which the chat's work started. */
   baseBranch: string | null;
   /** The branch into which the work will be merged. Null if the chat works on that branch itself. */
   mergesInto: string | null;

@@ -47,7 +47,10 @@ export function getPublishDisabledReason(newest: DeploymentRun | undefined): str
     : VERSION_IN_PROGRESS;
 }
 
-/** The project's current activity, which can prevent deployments from being ended. */
+/**
+ * Describes which publishing actions are in progress. Until they have finished, the user may not be able to unpublish
+ * the app.
+ */
 export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;

@@ -36,7 +36,10 @@ function getBranches(conversation: Conversation | null) {
   return { baseBranch, mergesInto };
 }
 
-/** Returns the work to publish, or null if its files are on another computer or if their folder isn't known yet. */
+/**
+ * Returns what would be published from the open chat: its project, folder and branches. Returns null if the files can't
+ * be published from here, for example because they are on another computer.
+ */
 function findPublishPlace(
   surface: ProjectSurface,
   conversation: Conversation | null,

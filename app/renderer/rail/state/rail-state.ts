@@ -29,7 +29,7 @@ export interface OpenPages {
 }
 
 export interface RightRailState {
-  /** The tool of the active tab. It is derived from `activeInstanceId`. */
+  /** The tool that the active tab shows, such as the browser or the task board. Derived from `activeInstanceId`. */
   activeTab: RightRailTabId | null;
   activeInstanceId: string | null;
   tabInstances: readonly RightRailTabInstance[];
@@ -98,8 +98,8 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
 });
 
 /**
- * Finds an open tab that can show a tool. For a page of the browser, this is the tab with that page or, if there is
- * none, an empty browser tab.
+ * Finds an open tab of the side panel that can show the given tool, such as the browser. For a web page, this is the
+ * browser tab that already shows the page, or else an empty browser tab.
  */
 function findUsableTab(
   tabs: readonly RightRailTabInstance[],
@@ -193,8 +193,8 @@ function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   let newState = state;
   for (const tab of tabsWithoutPage) {
     const isActive = tab.instanceId === state.activeInstanceId;
-    // When the active tab's page closes, the tab shows the browser's active page instead. If no page is open, the tab
-    // stays open and empty. The tab closes only if another tab already shows the active page.
+    // When the active tab's page is closed, the tab shows the page that is now active in the browser. If no page is
+    // left, the tab stays open and empty. If another tab already shows the active page, this tab closes.
     const staysOpen = isActive && (nextPage || openPages.length === 0);
     if (staysOpen) {
       newState = showPageInTab(newState, tab, nextPage);

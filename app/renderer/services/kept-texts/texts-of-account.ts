@@ -10,7 +10,7 @@ const pendingReads = new Map<string, Promise<void>>();
 async function readUnsentTexts(accountId: string): Promise<void> {
   const texts = await getTextStorage()
     .read(accountId)
-    // If the texts can't be loaded, starts without any, so that the user can still write new ones.
+    // If the stored unsent texts can't be read, continues without them, so that the user can still write new ones.
     .catch(() => ({}));
   const unsentTexts = new UnsentTexts(accountId, texts);
   openTexts.set(accountId, unsentTexts);

@@ -34,7 +34,10 @@ function resolveIn(
   return resolveCloudPreviewLink(context.conversationId, link) ?? (pendingLink || null);
 }
 
-/** Returns functions that label and open links to the previews of the surrounding chat. */
+/**
+ * Provides functions for links to the current chat's previews. `resolve` returns a link's URL and label, and `open`
+ * opens the link.
+ */
 export function useCloudPreviewLinks() {
   const context = useContext(LinkContext);
   const revision = useSyncExternalStore(

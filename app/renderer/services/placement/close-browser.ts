@@ -55,8 +55,8 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
 }
 
 /**
- * Deletes a chat, and closes its browser tabs in the background. This lets callers leave the deleted chat's page
- * immediately, before it reports that the user has lost access.
+ * Deletes a chat. Doesn't wait for its browser tabs to close, so that the caller can leave the chat's page immediately.
+ * Otherwise, that page would report that the user has lost access to the chat.
  */
 export async function deleteConversationAndCloseBrowserTabs(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));

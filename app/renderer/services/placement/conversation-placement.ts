@@ -22,7 +22,8 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // A disconnected runtime on this computer doesn't matter, because the current runtime has replaced it.
+  // If the chat's previous runtime was on this computer and is now disconnected, the current runtime has replaced it.
+  // The chat then still runs here.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

@@ -4,10 +4,7 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
   write(key: string, text: string): Promise<void>;
-  /**
-   * Stores a long text, passed as its comma-separated pieces. Only writes the pieces that have changed since the last
-   * call.
-   */
+  /** Stores a long text that was split at its commas. Writes only the parts that have changed since the last call. */
   writeList(key: string, commaSeparated: readonly string[]): Promise<void>;
   /** Removes all entries whose keys start with the prefix. */
   remove(prefix: string): Promise<void>;

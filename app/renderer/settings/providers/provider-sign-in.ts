@@ -16,7 +16,7 @@ export interface SignInState<Status> {
   error: string | null;
   /** The state of the connected account. Null until it has been loaded for the first time. */
   status: Status | null;
-  /** Whether the last request for the status failed. */
+  /** Whether the last attempt to load the state of the connected account has failed. */
   isUnavailable: boolean;
 }
 

@@ -96,7 +96,7 @@ async function endProjectAccess(
   }
 }
 
-/** Returns a warning if removing the project deletes a published app, or an empty string. */
+/** Returns a warning if removing the project also deletes a published app. Otherwise, returns an empty string. */
 async function describeAppDeletion({ id }: Project): Promise<string> {
   try {
     const runs = await deploymentsApi.list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS));

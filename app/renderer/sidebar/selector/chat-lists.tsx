@@ -33,8 +33,8 @@ function MoreButton({
   list: string;
   state: SidebarSectionState;
   /**
-   * Whether any list is being refreshed. If the user clicks the button during that time, more chats are loaded
-   * afterwards.
+   * Whether a list of chats is being refreshed. If the user clicks “More chats” in the meantime, the next chats are
+   * loaded after the refresh.
    */
   isRefreshing: boolean;
   label: string;

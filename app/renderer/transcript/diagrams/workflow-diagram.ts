@@ -1,6 +1,6 @@
 /**
- * Converts diagrams that agents describe as JSON to Mermaid: flows of cards, sequences of messages, and states.
- * Descriptions that break a rule are rejected.
+ * Agents describe diagrams in JSON. This module converts them to Mermaid code: flowcharts, sequence diagrams and state
+ * diagrams. Invalid descriptions are rejected.
  */
 
 const MAX_ITEMS = 100;

@@ -46,7 +46,8 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  // Ignores the line number if other characters separate it from the path, as in "src/a.ts/:12".
+  // Whether dots or slashes were removed from the end of the path, as in "src/a.ts/:12". The line number is then
+  // ignored, because it doesn't directly follow the path.
   const isShortened = path.length < matchedPath.length;
   if (!position || isShortened) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');

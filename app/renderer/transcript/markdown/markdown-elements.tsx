@@ -79,7 +79,7 @@ function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
   );
 }
 
-/** Renders an image of the project. All other images have already been replaced by links. */
+/** Renders an image whose file is in the project. All other images have already been replaced by links. */
 function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
   const { Picture, documentBasePath = '', projectPath } = useMarkdownOptions();
   if (!Picture || !src) return alt;

@@ -12,7 +12,8 @@ const LONGEST_MARKDOWN = 10_000;
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
 /**
- * The kinds of markdown that prompts show as plain text. Headings are in this list because `markHeading` parses them.
+ * The markdown syntax that the parser ignores, so that prompts show it as plain text. Headings are an exception:
+ * `markHeading` parses them.
  */
 const DISABLED = [
   'autolink',

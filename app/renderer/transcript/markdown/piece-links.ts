@@ -47,8 +47,9 @@ export function useLinkRegistry(): LinkRegistry {
 }
 
 /**
- * Returns a string that lists the links and existing files in one piece of a markdown text, one per line. Also
- * registers these links, so that other pieces can detect links with the same name.
+ * Returns the links in one piece of a long markdown text, one per line. This includes the paths of existing files,
+ * because they are shown as links. Also registers all these links, so that other pieces can detect links with the same
+ * name.
  */
 export function useNewlineSeparatedLinks(
   pieceIndex: number,
@@ -71,8 +72,8 @@ export function useNewlineSeparatedLinks(
 }
 
 /**
- * Returns all links in the text that share their short name with another link. Only considers the short names of the
- * given links.
+ * Finds which of the given links have the same short name as another link in the text, such as "a/index.ts" and
+ * "b/index.ts". Returns these links, and the other links with the same name.
  */
 export function useAmbiguousLinks(
   newlineSeparatedLinks: string,

@@ -86,8 +86,8 @@ function findDefinitions(pieces: readonly TextPiece[], containsMarkdown: boolean
 }
 
 /**
- * Adds the footnote references in one piece of a text to `counts`. Returns the previous counts of these footnotes, so
- * that their numbering continues from the earlier pieces.
+ * Counts the footnote references in one piece of a text, and adds them to `counts`. Returns the counts of the earlier
+ * pieces, so that the numbering of the references can continue from there.
  */
 function countFootnoteReferences(
   piece: string,

@@ -21,8 +21,8 @@ function useDefaultExistence(projectPath: string | undefined): FileExistenceChec
 }
 
 /**
- * Returns those paths in a text that can be shown as links, because the file exists and there is a function that opens
- * it.
+ * Returns the paths in a text that can be shown as links. This requires that the file exists, and that there is a
+ * function that opens it.
  */
 export function useExistingFilePaths(
   tree: Root,

@@ -49,8 +49,8 @@ export interface DeploymentRun {
   inputNames: string[];
   environmentVerifiedVersion?: number;
   /**
-   * Where to find the files that an earlier version of the app has saved (`folder`), and where apps can store files
-   * permanently (`dataFolder`).
+   * `folder` contains files that an earlier version of the published app has saved. `dataFolder` is shared by all
+   * versions of the app.
    */
   savedFiles?: { folder: string; dataFolder: string };
   createdAt: string;

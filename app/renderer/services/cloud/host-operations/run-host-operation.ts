@@ -26,9 +26,9 @@ export interface HostOperationRequest {
 
 export interface HostOperationFailure {
   error: string;
-  /** The name of the host's error code, if the host returned an error. */
+  /** The error code, such as "HOST_OFFLINE". Undefined if the response contained none. */
   code?: string;
-  /** Additional information from the host about the error. */
+  /** Additional information about the error, from the computer that hosts the chat. */
   details?: string;
   retryable: boolean;
   retryAfterMs?: number;
