@@ -278,8 +278,8 @@ export const BROWSER_WORKSPACE_IPC = {
     { success: true; waiting: WaitingChat[] } | BrowserFailure
   >('browserWorkspace:listEnvRequests', 0),
   /**
-   * Of the user's answers to the agent's requests for environment values, returns the oldest one that the agent hasn't
-   * received yet. Call `ackPendingEnvResumption` to get the next one.
+   * The user's answers to an agent's requests for environment values are queued until the agent has received them.
+   * Returns the oldest answer in the queue. Call `ackPendingEnvResumption` to remove it from the queue.
    */
   getPendingEnvResumption: createRequestChannel<
     [conversationId: string],
@@ -302,7 +302,10 @@ export const BROWSER_WORKSPACE_IPC = {
     [],
     { success: true; conversationIds: string[] } | BrowserFailure
   >('browserWorkspace:listBusyConversations', 0),
-  /** Records that the chat was archived, and stops its preview if no other chat needs it. Its tabs are kept. */
+  /**
+   * Records that the chat was archived. Keeps the chat's tabs, but stops its preview if no other chat needs the
+   * preview.
+   */
   restConversation: createRequestChannel<[conversationId: string], BrowserAnswer>(
     'browserWorkspace:restConversation',
     1,

@@ -122,7 +122,7 @@ export interface PageTools {
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
-   * Call this after a click for which `guardsPress` was set, to stop blocking clicks. Returns an empty string if the
+   * Stops blocking clicks. Call this after each click for which `guardsPress` was set. Returns an empty string if the
    * click hit the requested element. Otherwise, returns a description of the element that was in its place.
    */
   endPress(): string;

@@ -139,8 +139,8 @@ export class BrowserWorkspaceService {
   };
 
   /**
-   * Returns whether a browser workspace uses the partition. Called when the window requests a guest page, which is
-   * created right afterwards.
+   * Called when the window is about to create a page of the built-in browser. Returns whether the page's storage
+   * partition belongs to a browser workspace. If it doesn't, the page isn't created.
    */
   acceptsPartition = (partition: string): boolean => {
     const workspace = [...this.state.workspaces.values()].find(

@@ -3,7 +3,7 @@ import type { BrowserTab, BrowserWorkspaceStateSnapshot } from '../contract/brow
 export const NEW_TAB_TITLE = 'New Tab';
 
 export interface BrowserTabRecord extends BrowserTab {
-  /** Whether the tab's guest page has loaded the tab's address. */
+  /** Whether the page at the tab's address has been loaded. False while it is loading, and after an error. */
   viewReady: boolean;
 }
 

@@ -37,7 +37,10 @@ const UNKNOWN_PROJECT = 'unknown-project';
 
 /** Assigns each chat the browser workspace of the folder in which it works. */
 export class ConversationWorkspaces {
-  /** The current folders of chats that have moved. A running agent may still send the previous folder. */
+  /**
+   * The current folders of chats that have moved to another folder. They are needed because a running agent may still
+   * send the chat's previous folder.
+   */
   private readonly folders = new Map<string, string>();
 
   constructor(
@@ -290,8 +293,9 @@ export class ConversationWorkspaces {
   }
 
   /**
-   * Moves a chat's tabs to another workspace. Open pages stay open, with all entered text. Other pages are loaded
-   * again, without the cookies and data of the previous workspace. The active tab changes only if `activates` is true.
+   * Moves a chat's tabs to another workspace. Tabs that show the previous workspace's preview become blank. Other
+   * loaded pages stay loaded, and keep the text that the user has entered. Pages that aren't loaded yet will be loaded
+   * without the cookies and data of the previous workspace. The active tab changes only if `activates` is true.
    */
   private moveTabs(
     conversationId: string,

@@ -77,7 +77,7 @@ export interface GuestPageRegistry {
   emulate(workspaceId: string, tabId: string, viewport: EmulatedViewport | null): Promise<void>;
   getEmulation(workspaceId: string, tabId: string): EmulatedViewport | undefined;
 
-  /** Keeps track of who uses each page. */
+  /** Records whether the user or an agent is using each page. */
   readonly use: PageUse;
 
   /**

@@ -1,8 +1,8 @@
 import type { GuestContents, Unsubscribe } from '../../../shell';
 
 /**
- * Called when a tab's guest page was registered or removed. Also called when a tab is no longer visible. In that case,
- * `guest` and `event` are missing.
+ * Called when a tab's guest page was registered or removed, and when a tab is no longer visible. If the tab is no
+ * longer visible, `guest` and `event` are missing.
  */
 export type GuestLifecycleListener = (
   workspaceId: string,
@@ -11,7 +11,6 @@ export type GuestLifecycleListener = (
   event?: 'registered' | 'removed',
 ) => void;
 
-/** Notifies its listeners when the visible page changes. */
 export class GuestLifecycle {
   private readonly listeners = new Set<GuestLifecycleListener>();
 

@@ -45,7 +45,7 @@ export interface ConversationMoveRequest {
 
 export interface ConversationWorktreeMoveRequest extends ConversationMoveRequest {
   baseBranch: string;
-  /** Whether to recreate the worktree of `branch`, whose folder no longer exists, instead of creating a new one. */
+  /** Whether to recreate the missing worktree folder of `branch`, instead of creating a new worktree. */
   repair?: boolean;
   branch?: string;
 }

@@ -35,7 +35,10 @@ export interface CheckoutRecord {
   realpath_key: string;
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
-  /** “unknown” if the origin isn't on GitHub. “worktree” if it is, but the main checkout couldn't be found. */
+  /**
+   * “primary” for the repository's main checkout. “worktree” for a linked worktree whose main checkout couldn't be
+   * found. “unknown” if the folder's origin isn't on GitHub.
+   */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
 }
@@ -99,7 +102,7 @@ export interface CheckoutFailure {
 export type CheckoutAnswer<Data extends object = object> =
   ({ success: true } & Data) | CheckoutFailure;
 
-/** Channels for the folders on this computer that belong to the account's projects. */
+/** Channels through which the window asks the main process to connect folders on this computer with projects. */
 export const checkoutChannels = {
   /**
    * Links a folder to a project. `folder` is the folder that the user has just picked. Without it, the user is asked

@@ -64,7 +64,7 @@ export interface BackupRequest {
   conversationId?: string | null;
 }
 
-/** Channels for backups of projects. */
+/** Channels through which the window requests backups of projects, and learns whether they have succeeded. */
 export const custodyChannels = {
   custodyProbe: createRequestChannel<
     [path: string, options?: CustodyProbeOptions],

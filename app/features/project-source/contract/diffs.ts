@@ -32,7 +32,7 @@ export interface GitDiffFileEntry {
 
 export interface GitDiffList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** A string that changes whenever a listed change or the content of a listed file changes. */
+  /** A string that changes whenever the list of changes or the content of a file in that list changes. */
   version: string;
   /**
    * The staged changes. They are included in the response for unstaged changes, because the same git command returns

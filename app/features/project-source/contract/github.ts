@@ -25,7 +25,10 @@ export interface GitHubAccountConnection {
   connected: boolean;
   login?: string;
   accountId?: number;
-  /** The address of the account's picture. The window gets the picture itself, as a data URL. */
+  /**
+   * The address of the account's picture on GitHub. Before this object is sent to the window, the address is replaced
+   * with a data URL that contains the picture.
+   */
   avatarUrl?: string;
   /** A sentence for the user that explains why this connection can't be used. */
   error?: string;
@@ -116,7 +119,7 @@ export interface GitHubSyncRequest {
   projectPath: string;
   /** The name for a new repository; by default the folder's name. */
   repositoryName?: string;
-  /** Whether to first merge newer commits of the branch on GitHub. */
+  /** Whether to merge newer commits from GitHub into the local branch before the push. */
   mergeNewer?: boolean;
   ownFiles?: UserFilesDecision;
   /** Whether to also push the user's own commits that the chat's branch is based on. */

@@ -12,7 +12,7 @@ div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 
 const SCROLLING_MS = 600;
 
 /**
- * Covers the frames of a page with transparent elements, because clicks inside a frame couldn't be handled otherwise.
+ * Puts a transparent element over each frame of a page, because clicks inside a frame couldn't be handled otherwise.
  */
 export class FrameShields {
   private readonly host = createElement('div');

@@ -15,8 +15,9 @@ export interface ClickPoint extends Place {
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
 /**
- * Clickable elements that may contain other controls, such as a link around a card with a button. A click on the link
- * must not hit the button. In other elements, such as table cells, the button is usually the target.
+ * Clickable elements that may contain other controls, such as a link around a card with a button. A click that is meant
+ * for one of these elements must not hit a control inside it. For elements that aren't listed here, such as table
+ * cells, the click is usually meant for the control inside.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
 const MAX_MARGIN = 48;

@@ -29,7 +29,10 @@ declare global {
   }
 }
 
-/** Returns whether an element is a code editor that draws its text itself and only accepts keyboard input. */
+/**
+ * Returns whether an element uses the browser's EditContext API. Some code editors use this API to receive keyboard
+ * input and draw the text themselves.
+ */
 export const hasEditContext = (element: Element): boolean =>
   element instanceof HTMLElement && Boolean(element.editContext);
 

@@ -1,6 +1,6 @@
 /**
- * Finds elements from earlier snapshots and annotations again after the page has changed. An element is identified by
- * its own text and the text of the nearest row (or larger parent, if rows share the same text).
+ * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
+ * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { collectDistinctTexts, readElementName } from './element-texts';
@@ -15,7 +15,7 @@ interface RememberedElement {
   /** The number of levels in the DOM tree from the element up to the row that contains it. */
   rowHeight: number;
   rowText: string;
-  /** The part of the row's text that is shown to the agent, such as a person's name. */
+  /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
   rowName: string;
   isFromOtherPage?: boolean;
 }
@@ -30,7 +30,7 @@ declare global {
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
-/** The maximum number of elements of one kind, such as links, that are compared with each other to identify them. */
+/** Elements such as links are only recognized by their text if the page has at most this many elements of that kind. */
 const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
@@ -246,7 +246,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/** Finds the element that a snapshot listed with this locator, or all matches if there is no such snapshot. */
+/** If a snapshot listed an element under this locator, finds that element. Otherwise, finds all matching elements. */
 export function findElements(query: ElementQuery): FoundElements {
   const listed = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!listed) {

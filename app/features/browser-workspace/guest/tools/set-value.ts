@@ -40,7 +40,8 @@ export function setValue(request: ValueRequest): PageOutcome {
   const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
   if (!field || !isDateTimeColorOrRangeInput(field)) return pending(matchCount, lost);
-  // Without a token, only check whether the field still has the value that an earlier call set.
+  // The token allows this call to change the field. Without a token, the call only checks whether the field still has
+  // the value that an earlier call set.
   if (token === undefined) {
     const isKept = parseValue(field.type, field.value) === parseValue(field.type, value);
     return isKept

@@ -146,7 +146,10 @@ export class BrowserAnnotationService {
     return this.startPick(marking);
   };
 
-  /** Updates the annotations that the page shows, after they have changed in the window. */
+  /**
+   * Called when the annotations in the prompt have changed, for example because the user has removed one. Updates the
+   * annotations that are displayed on the web page.
+   */
   sync = async (host: PageContents, value: unknown): Promise<boolean> => {
     const request = validatePickBase(value);
     if (!request) return false;

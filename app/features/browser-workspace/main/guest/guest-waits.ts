@@ -1,6 +1,9 @@
 import type { GuestContents } from '../../../../shell';
 
-/** How long the main process waits until the window starts to create a requested browser page. */
+/**
+ * When a browser page is requested, the window has this much time to begin creating the page. After that, the main
+ * process stops waiting for the page.
+ */
 const ASKING_MS = 5000;
 /**
  * The maximum time until a guest page that is being created is ready. It is long, because the first guest page of a

@@ -254,8 +254,8 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Records that the user is leaving the page, so that the user is asked for confirmation if there are unsaved
-    // changes.
+    // Records that it is the user who is leaving the page. If the page asks for confirmation, for example because of
+    // unsaved changes, the user gets this question.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});
@@ -343,7 +343,10 @@ class Guests implements GuestPageRegistry {
     return subscriptions.run;
   }
 
-  /** Removes a guest page whose process has ended. The window then creates a new one, or gives up. */
+  /**
+   * Records in a tab that its web page has crashed. The window then creates the page again, unless it has crashed too
+   * often.
+   */
   private handleCrash(key: string): void {
     const registration = this.registrations.get(key);
     if (!registration) return;

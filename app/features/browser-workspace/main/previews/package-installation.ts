@@ -137,7 +137,10 @@ const hasPackages = async (folder: string): Promise<boolean> => {
   return (await Promise.all(checks)).includes(true);
 };
 
-/** Returns the package manager whose lockfile is in the first of these folders to contain one. */
+/**
+ * Searches the folders in the given order for a package manager's lockfile. Returns the package manager of the first
+ * lockfile that it finds, or undefined if there is none.
+ */
 async function findPackageManager(folders: string[]): Promise<PackageManager | undefined> {
   for (const folder of folders) {
     const files = getProjectFiles(folder);
@@ -148,8 +151,8 @@ async function findPackageManager(folders: string[]): Promise<PackageManager | u
 }
 
 /**
- * Adds the installation of packages to a configuration that was copied to a new worktree, if the packages are missing
- * or incomplete there.
+ * Extends a preview configuration with a command that installs the project's packages. This is only needed if the
+ * configuration was copied to a new worktree that lacks these packages.
  */
 export async function addInstallCommandIfPackagesAreMissing(
   workspace: BrowserWorkspaceRecord,

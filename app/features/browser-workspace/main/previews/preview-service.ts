@@ -44,8 +44,8 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything other than the server's output has changed. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If secrets are removed from earlier output, `updatedAt` doesn't change. The window must be updated in this case,
-  // too.
+  // Each new line of output changes `updatedAt`. If `updatedAt` is unchanged, secrets may have been removed from
+  // earlier lines. The window must be notified of this.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

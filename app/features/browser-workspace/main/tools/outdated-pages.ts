@@ -39,8 +39,9 @@ interface Page {
 }
 
 /**
- * Returns whether the page was loaded before the time `since` and has an open connection over which its server can
- * notify it of changes. The page can then show changes without a reload.
+ * Returns whether the page shows changes without a reload, because its server notifies it of them. This requires an
+ * open connection to the server. The page must also have been loaded before the change at the time `since`. Otherwise,
+ * it may have missed the notification.
  */
 async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
   const { result: loaded } = await session.send('Runtime.evaluate', {

@@ -204,8 +204,8 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
-  // When waiting for an element to appear, ignore which element this selector meant in earlier snapshots. The new
-  // element may be a different one.
+  // When waiting for an element to appear, don't reuse the element that this selector referred to in earlier snapshots.
+  // The new element may be a different one.
   const isToCome = name === 'visible' || name === 'attached';
   const request = { ...createElementQuery(locator), isToCome };
   const hasIndex = locator.index !== undefined;

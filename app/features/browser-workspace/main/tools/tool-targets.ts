@@ -15,7 +15,7 @@ export interface TabCall {
   tabId?: string;
 }
 
-/** The tab of a tool call with its page, or with the reason why the page can't be used. */
+/** The tab that a tool call uses. Also contains either the tab's page, or the reason why the page can't be used. */
 export type PreparedTarget = { tab: BrowserTabRecord; url: string } & (
   | { guest: GuestContents; error: null }
   | { guest?: GuestContents; error: BrowserError }

@@ -13,8 +13,8 @@ function matchesGlob(text: string, pattern: string): boolean {
     const isWild = part.startsWith('*');
     for (let position = 0; position < size; position++) {
       const character = text[position - 1];
-      // For a wildcard, reads the previous position from `next` instead of `reachable`, because the wildcard may have
-      // matched the previous character, too.
+      // For a wildcard, looks up the previous position in `next` instead of `reachable`. A wildcard can match several
+      // characters, and only `next` contains the positions that this wildcard has already reached.
       const reachedBefore = (isWild ? next : reachable)[position - 1] ?? 0;
       const matchesCharacter = isWild ? part !== '*' || character !== '/' : part === character;
       // A wildcard may match zero characters, so every position that was reachable before the wildcard is still

@@ -15,7 +15,7 @@ interface DeviceSession {
   getSessionId(): string | null;
 }
 
-/** The parts of the connection to the agent runtime that are needed for checkouts. */
+/** The current session of the agent runtime. It identifies the runtime, this computer and the signed-in user. */
 interface RuntimeSession {
   getSessionStorage(): DeviceSession | null;
   getRuntimeSessionIdentity(): { runtimeId: string; generation: number } | null;

@@ -51,8 +51,8 @@ beforeEach(async () => {
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 
-  // Creates a repository whose settings contain a filter program, as a downloaded archive could. Git starts the program
-  // when it checks whether `readme.md` has changed.
+  // Creates a repository whose git settings contain a filter program. A repository from a downloaded archive could
+  // contain such settings, too. Git starts the program when it checks whether `readme.md` has changed.
   folder = await desktop.folder('shop');
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);

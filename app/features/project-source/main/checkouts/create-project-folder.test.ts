@@ -51,7 +51,7 @@ describe('creating an empty project', () => {
     expect(await historyOf(folder)).toBe('Initialize project starter');
     // Other users of the computer can't open the folder.
     expect((await stat(projects)).mode & 0o777).toBe(0o700);
-    // Git ignores `.env`, because it may contain secrets, but not `.env.example`.
+    // Git ignores `.env`, because this file may contain secrets. Git doesn't ignore `.env.example`.
     expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);

@@ -8,8 +8,8 @@ export interface GitHubConnection {
   /** Returns a token that can read the repository, or null. */
   repositoryToken(fullName: string): Promise<string | null>;
   /**
-   * Returns an environment in which git and `gh` can read from this address. Returns `base` if the connection has no
-   * access.
+   * Returns the environment variables with which git and `gh` can read from this address. If the connection has no
+   * access to the address, returns `base`.
    */
   commandEnvironment(
     base: NodeJS.ProcessEnv,

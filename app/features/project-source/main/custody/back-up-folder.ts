@@ -186,8 +186,8 @@ export async function backUpFolder(
       certificate,
     });
   };
-  // Connects the project folder with Vostrel Git, which may create or move the main branch. A chat's worktree isn't
-  // connected, because it uses another branch.
+  // Connects the project folder with Vostrel Git. This may create or move the project's main branch. A chat's worktree
+  // isn't connected, because it uses another branch.
   if (isProjectFolder) {
     try {
       const initialized = await withProjectGitLock(folder, initialize);

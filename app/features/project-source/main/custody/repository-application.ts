@@ -53,7 +53,10 @@ export async function closeRepositoryApplications(): Promise<void> {
   await Promise.allSettled(sessions.map((session) => session.close()));
 }
 
-/** Registers the function that opens repository sessions, and returns a function that unregisters it. */
+/**
+ * Registers the function that opens a connection to the GitHub repository of a checkout. Returns a function that
+ * unregisters it.
+ */
 export function setRepositoryApplicationResolver(next: RepositoryApplicationResolver): () => void {
   resolver = next;
   return () => {

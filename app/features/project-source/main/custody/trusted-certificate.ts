@@ -13,8 +13,9 @@ import {
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * This application replaces the value of `GIT_SSL_CAINFO`, and keeps the user's own value in this variable. If the
- * application starts another instance of Vostrel, that instance can read the user's value here.
+ * This application replaces the value of `GIT_SSL_CAINFO`, and saves the user's own value in
+ * `VOSTREL_USERS_GIT_SSL_CAINFO`. If the application starts another instance of Vostrel, that instance can read the
+ * user's value there.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';

@@ -65,7 +65,8 @@ async function describeSentWork(workspace: string): Promise<string> {
   const refusal = createFailureIfUserRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
-    // Only commits that the chat has created have `files`, a list of the user's own files in the commit.
+    // If the user has created a commit, its `files` property is undefined. If the chat has created the commit, `files`
+    // lists the files in it that contain changes by the user.
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";

@@ -89,7 +89,8 @@ async function findAppFiles(workspace: string): Promise<AppFiles> {
 
 /**
  * Returns true if the folder contains an app, or will contain one after the merge into the main branch. Returns false
- * if only the build can show whether there is an app. If there is none, throws an error that tells the user what to do.
+ * if only the build can show whether there is an app. If it is already certain that there is no app, throws an error
+ * that tells the user what to do.
  */
 export async function confirmPublishableBeforeBuild(workspace: string): Promise<boolean> {
   const { files, kind } = await findAppFiles(workspace);

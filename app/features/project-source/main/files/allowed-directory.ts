@@ -38,7 +38,7 @@ async function withOpenDirectory<Result>(
   }
 }
 
-/** Returns the allowed roots that are the same directory, even if their paths differ. */
+/** Returns the allowed roots that refer to the given directory, even if their paths differ from its path. */
 async function findMatchingRoots(
   directory: Stats,
   allowedRoots: Iterable<AllowedRoot>,

@@ -45,7 +45,10 @@ export async function watchFolderTree(
 ): Promise<FolderTreeWatch> {
   const hasSingleWatch = process.platform === 'darwin';
   const watches = new Map<string, Watched>();
-  /** Paths that were created, deleted or replaced, and haven't been checked yet. */
+  /**
+   * Paths that were created, deleted or replaced. Each of them still has to be checked, because a new folder must be
+   * watched, too.
+   */
   const uncheckedPaths = new Set<string>();
   let isChecking = false;
   let isRefreshDue = false;

@@ -179,7 +179,8 @@ async function assertUsersWorkMayBeSent(
     await assertUserCommitsMayBeSent(root, options);
     return '';
   }
-  // In a chat's worktree, only some of the changes belong to the user, so only these need the user's consent.
+  // In a chat's worktree, only some of the changes belong to the user. Only these changes need the user's consent
+  // before they are pushed to GitHub.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
     const { question, note } = await applyUserFilesDecisionOrAsk(root, options.ownFiles, {
@@ -274,7 +275,7 @@ async function pushMainBranchFirst(
   }
 }
 
-/** Returns the environment in which git may push to a repository on GitHub. */
+/** Returns the environment variables with which git can push to a repository on GitHub. */
 export async function getGitHubPushEnvironment(
   root: string,
   url: string,

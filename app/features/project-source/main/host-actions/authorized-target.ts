@@ -7,9 +7,9 @@ import type { GitPushTarget } from '../publishing/push';
 import { getTextOrEmpty, getTrimmedText, type HostPayload } from './host-operation';
 
 /**
- * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
- * checkout belongs to a different repository. Returns null for a push by the user of this computer, whose git settings
- * determine the address.
+ * Returns the only address and branch to which git may push when the cloud service requests the push. Throws an error
+ * if the checkout belongs to a different repository. Returns null if the request doesn't restrict where git may push.
+ * The user's own git settings then determine the address.
  */
 export async function authorizedGitTarget(
   root: string,

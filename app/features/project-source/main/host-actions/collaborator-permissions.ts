@@ -91,8 +91,8 @@ async function listRevealedFiles(
 }
 
 /**
- * Lists the subjects of the user's commits that a collaborator's push would also send. Fails if the user's branch no
- * longer contains one of these commits.
+ * When a collaborator pushes, the push may also send commits of this computer's user. Returns the subjects of these
+ * commits. Throws an error if the user's branch no longer contains one of them.
  */
 async function listSentCommits(root: string, isSent: IsSentToExternalHost): Promise<string[]> {
   const userCommits = await findUserCommitsNeedingPushConsent(root, isSent);

@@ -85,8 +85,8 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  // Returns false in two cases that can't reveal the host's private files: unstaging changes no files, and a
-  // collaborator's worktree contains no private files.
+  // The mode `staged` only unstages changes, so no file changes. A collaborator's worktree contains no private files
+  // that could be revealed.
   if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'

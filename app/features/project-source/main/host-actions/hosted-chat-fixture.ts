@@ -22,7 +22,10 @@ interface Chat {
   stored: ConversationRecord;
 }
 
-/** Starts a new chat, and returns a function that runs host operations for it as the cloud service does. */
+/**
+ * Starts a new chat. The returned function `run` simulates requests of the cloud service for this chat, such as a
+ * request to create a pull request.
+ */
 export function startChatWithSimulatedCloud(
   projectFolder: string,
   chat: Chat,

@@ -23,7 +23,9 @@ import {
 export interface PullRequestOperationServices {
   conversations: ConversationGitCalls;
   gitContextService: Pick<GitContextService, 'pullRequests' | 'invalidate'>;
-  /** Returns whether the conversation's commits may go to a host other than Vostrel Git, such as GitHub. */
+  /**
+   * Returns whether the conversation's commits could be pushed to a git host other than Vostrel Git, such as GitHub.
+   */
   isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 

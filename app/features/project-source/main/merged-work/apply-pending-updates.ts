@@ -41,7 +41,8 @@ export async function pullMergedCommits(
   if (pending.length > 0) await waitUntilIndexIsUnlocked(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);
-    // If nothing was merged, for example because the git host has refused the merge, no update is needed.
+    // If nothing was merged, for example because the git host has refused the merge, the project folder needn't be
+    // updated.
     if (hasMergedCommits === false) {
       await markBranchAsUpToDate(projectFolder, branch);
       continue;

@@ -37,7 +37,10 @@ const ensure = () => run('project.ensure_coding_worktree');
 const folderOf = ({ git: { resolved_project_path } }: HostAnswer) => resolved_project_path;
 const worktrees = () => readdir(`${project.work}-vostrel-worktrees`);
 
-/** The worktree of a chat whose agent has committed a file, and the number of its pull request. */
+/**
+ * `folder` is the worktree of a chat whose agent has committed a file. `number` is the number of that chat's pull
+ * request.
+ */
 let folder: string;
 let number: number;
 let count = 0;

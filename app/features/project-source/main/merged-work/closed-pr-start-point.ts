@@ -166,8 +166,8 @@ async function fetchReplacementBranch(
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
-  // If the deleted branch was replaced by another one (`successor`), that branch is known to contain the deleted
-  // branch's changes. Otherwise, check whether the default branch contains them.
+  // Two cases need no further check. The branch `successor` is known to contain the changes of the deleted branch. A
+  // pull request that was closed without a merge has added no changes to the deleted branch.
   if (successor || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.

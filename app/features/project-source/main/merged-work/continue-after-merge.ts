@@ -69,8 +69,8 @@ async function mergeMainBranch(
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);
   await fastForward(root, mergeCommit);
   await updateSubmodules(root, branchCommit);
-  // Updates the remote-tracking branch. Otherwise, all new commits of the main branch would count as changes of this
-  // branch.
+  // Updates the remote-tracking branch of the main branch. Otherwise, all new commits of the main branch would count as
+  // changes of the checked-out branch.
   await git('update-ref', `refs/remotes/${remote.name}/${mainBranch}`, mainCommit);
 }
 

@@ -169,7 +169,8 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
     ]);
     const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
     const { code, stdout } = await runGitForCheckpoint(addUsersChanges, folder);
-    // The merged text lacks the user's changes only if adding them succeeds and changes the text.
+    // The user's changes were added to the merged text as a test. If this succeeded and changed the text, the merged
+    // text doesn't contain these changes yet.
     return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
@@ -245,8 +246,8 @@ async function checkOutMergedFiles(
 }
 
 /**
- * Fast-forwards a folder to a merged commit, and returns the uncommitted files that were replaced. Throws an error if
- * changes would be lost.
+ * Fast-forwards a folder to a merged commit. Overwrites uncommitted files whose changes have already been merged, and
+ * returns these files. Throws an error if other changes would be lost.
  */
 export async function fastForwardProjectFolder(
   projectFolder: string,

@@ -73,7 +73,7 @@ async function fetchWithoutUpdating(
   currentBranch: string | null,
 ): Promise<ProjectFolderUpdate> {
   await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-  // Cancels the automatic update by marking the branch as up to date. The user will be asked to merge instead.
+  // Marks the branch as up to date so that it isn't updated automatically. Instead, the user will be asked to merge.
   await markBranchAsUpToDate(repoRoot, mergedBranch);
   // No branch is checked out during a rebase, for example.
   const operation = currentBranch ? null : getNameOfUnfinishedGitOperation(repoRoot);

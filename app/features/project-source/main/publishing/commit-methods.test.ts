@@ -343,7 +343,10 @@ describe.concurrent.each(Object.entries(REPOSITORIES))(
   },
 );
 
-/** Returns the state of a checkout except its files: index, status, refs, stashes, settings and ignore rules. */
+/**
+ * Returns the state of a checkout: its index, status, refs, stashes, settings and ignore rules, but not the contents of
+ * its files.
+ */
 async function stateOf({ folder, git }: Place): Promise<string[]> {
   const asked = [
     ['ls-files', '--stage'],

@@ -149,8 +149,8 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // If an earlier setup was interrupted, `head` may be the commit that this setup created. In that case, `checkpoint`
-  // replaces the commit, unless the branch also contains commits by the user.
+  // `head` may be a commit that an earlier, interrupted setup created. In that case, `checkpoint` replaces this commit,
+  // unless the branch also contains commits by the user.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
@@ -449,8 +449,8 @@ async function sendNewMain(
 }
 
 /**
- * Connects a project to its repository on Vostrel Git, and creates a main branch that starts with the first backup.
- * Later calls only update the connection. The caller must hold the project's git lock.
+ * Connects a project to its repository on Vostrel Git, and creates the project's main branch, which contains the first
+ * backup. Later calls only update the connection. The caller must hold the project's git lock.
  */
 export async function initializeManagedCheckout(
   checkout: ManagedCheckout,

@@ -83,7 +83,7 @@ interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 't
 
 /**
  * Reads the branch and the uncommitted changes of a checkout, without locking the repository. Leaves out changes that
- * no commit can include.
+ * Vostrel never commits, such as staged `.env` files that git ignores.
  */
 export async function readGitPublishState(
   checkout: string,

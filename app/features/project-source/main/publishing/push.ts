@@ -87,9 +87,8 @@ function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
 }
 
 /**
- * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. If
- * `remoteAlias` is given, the copy contains this remote's branches twice: under the remote's own name and under the
- * alias.
+ * Copies the git settings and refs of a checkout, so that later changes to the checkout don't affect commands that use
+ * the copy. `remoteAlias` gives a remote a second name: the copy then contains that remote's branches under both names.
  */
 export async function copyGitSettingsAndRefs(
   git: Git,

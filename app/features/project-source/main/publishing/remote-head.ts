@@ -1,6 +1,8 @@
 import type { GitRunner } from './legacy-hooks';
 
-/** Returns the commits of branches on a remote, with an empty string for each missing branch. */
+/**
+ * Returns the latest commit of each given branch on a remote, or an empty string for a branch that doesn't exist there.
+ */
 export async function readRemoteHeads(
   git: GitRunner,
   remote: string,

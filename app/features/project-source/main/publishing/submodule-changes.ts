@@ -15,7 +15,7 @@ import { listSubmodules } from './nested-repositories';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
- * codes, the mark for another checked-out commit, and the path.
+ * codes, the path, and a character that is "C" if the submodule has a different commit checked out, otherwise ".".
  */
 const CHANGED_SUBMODULE = /^1 (?<codes>..) S(?<commit>.)(?:M.|.U) (?:\S+ ){5}(?<path>.+)$/s;
 
@@ -32,8 +32,8 @@ export async function recordUserChangesInCopiedSubmodule(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  // Only submodules in chats are linked worktrees. The git folder of a linked worktree differs from the repository's
-  // common git folder.
+  // Recognizes a submodule that belongs to another chat. Such a submodule is a linked worktree, so its git folder
+  // differs from the repository's common git folder. Submodules outside of chats aren't linked worktrees.
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});

@@ -78,7 +78,10 @@ export async function resolveSecureEnvPath(
   return real;
 }
 
-/** Throws an error unless git ignores the file, so that the values can't get into a commit. */
+/**
+ * Throws an error if git tracks the file or doesn't ignore it, because the values in the file could then get into a
+ * commit.
+ */
 export async function assertIgnoredAndUntracked(target: string): Promise<void> {
   // Runs git in the file's own folder, because this folder may be in a nested repository.
   const folder = dirname(target);

@@ -45,8 +45,8 @@ interface EnvVarRequestStoreOptions {
    */
   onValuesSubmitted(path: string, secrets: string[]): void;
   /**
-   * Called before values are written to the folder. From then on, the folder contains values that collaborators must
-   * not see.
+   * Called before the environment values that the user has entered are written to the file. From then on, the file's
+   * folder contains values that collaborators must not see.
    */
   onBeforeWrite(path: string): Promise<void>;
 }

@@ -362,7 +362,8 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Sets up a Next.js app in the folder `web`. In environment values for Next.js, "$" must be escaped.
+    // Creates a Next.js app in the folder `web`. Next.js would treat `$d` in an environment value as a variable, so
+    // Vostrel must escape the “$” for this app.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');

@@ -15,8 +15,8 @@ export interface EnvFile {
 
 /**
  * If the path is in a chat's worktree, returns the file with the same relative path in the project folder. Otherwise,
- * returns null. New worktrees don't contain files that git ignores, so without the project's file, each chat would ask
- * the user for the same values again.
+ * returns null. Git usually ignores environment files, so new worktrees don't contain them. Without the file in the
+ * project folder, the user would have to enter the same values again in each chat.
  */
 export async function findProjectEnvFile(
   path: string,

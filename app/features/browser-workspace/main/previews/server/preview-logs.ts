@@ -13,8 +13,8 @@ export class LogStream {
   private hasEnded = false;
 
   /**
-   * Returns the lines that this chunk completes. A line is only cut once it exceeds the limit by `longestSecret`
-   * characters, so that a secret that crosses the limit isn't split.
+   * Returns the lines that this chunk completes. Truncated lines keep up to `longestSecret` characters more than the
+   * log's limit. Otherwise, a secret at the limit could be cut in half, and wouldn't be recognized and removed.
    */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded

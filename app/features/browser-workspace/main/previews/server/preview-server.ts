@@ -265,7 +265,8 @@ export class PreviewServer {
       return await this.whenReady(process, config, () => announced);
     } catch (error) {
       if (announced.isTaken || getErrorMessage(error) === PREVIEW_PORT_CONFLICT) return null;
-      // Some frameworks throw an error instead of printing that the port is in use, so the server may fail silently.
+      // Some servers don't print an error if their port is in use. If the server has ended without an error code, or
+      // has printed its port as usual, check whether another process is listening on that port.
       const isSilent =
         process.child.exitCode === 0 || announced.ports.includes(getPort(expectedUrl));
       const { system } = this.tools;

@@ -107,8 +107,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Start a new check from the current generation. `app.read` may have changed it, which must not count as an
-      // error.
+      // Restarts the check with the current value of `saved.generation`. `app.read` may have changed this value, and
+      // that must not count as an error.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

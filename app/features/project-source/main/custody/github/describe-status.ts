@@ -22,7 +22,10 @@ import { usesGitHubApp } from './saved-connection';
 /** All information about the account's connections to GitHub. */
 export interface GitHubFacts extends GitHubSourceStatus {
   cli: GitHubCliConnection;
-  /** The App's status from the cloud service, or the error if it couldn't be read. */
+  /**
+   * The status of the Vostrel GitHub App, as reported by the cloud service, or the error if the status couldn't be
+   * read.
+   */
   app: { status: AppConnectionStatus } | { error: unknown; wasConfigured: boolean };
   pat: GitHubTokenConnection;
   hasGitIdentity: boolean;

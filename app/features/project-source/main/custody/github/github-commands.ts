@@ -79,7 +79,7 @@ export interface GitHubCommands {
     addresses: readonly string[],
     request?: EnvironmentRequest,
   ): Promise<NodeJS.ProcessEnv>;
-  /** Returns the environment in which a git command can access the addresses in its arguments. */
+  /** Returns the environment variables with which a git command can access the remote repositories in its arguments. */
   githubGitCommandEnvironment: GitEnvironmentProvider;
 }
 

@@ -7,8 +7,9 @@ import type {
 import type { GitIdentity } from '../../publishing/commit';
 
 /**
- * Why a command needs GitHub access. "identity": only the commit author, no token. "setup": no repository exists yet.
- * "link": one repository, given by ID.
+ * The purpose for which a command needs GitHub access. For "identity", it needs only the name and email address of the
+ * commit author, and no token. For "setup", the repository doesn't exist yet. For "link", it needs access to a single
+ * repository, which is specified by its ID.
  */
 export type GitHubCommandPurpose = 'write' | 'read' | 'identity' | 'setup' | 'link';
 
@@ -47,11 +48,14 @@ export interface GitHubCredentialSource {
    * Returns the credential for a command, without a token if nobody is signed in. Errors have a message for the user.
    */
   commandCredential(scope?: GitHubCredentialScope): Promise<GitHubCommandCredential>;
-  /** Returns the App's token for reading this repository, or null while the App isn't connected. */
+  /** Returns the GitHub App's token for reading this repository, or null while the GitHub App isn't connected. */
   repositoryLookupToken(fullName: string): Promise<string | null>;
 }
 
-/** Provides information about the GitHub account, and where the account stores new projects. */
+/**
+ * Provides information about the user's GitHub account, and whether new projects are stored on GitHub or on Vostrel
+ * Git.
+ */
 export interface GitHubAccountStatus {
   /**
    * Returns the App's GitHub account, or null while the App isn't connected. Throws if it has to be connected again.

@@ -65,7 +65,10 @@ export async function createGitHubPr(
     new Error(
       `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
     );
-  /** Returns whether the repository is still empty, so that the first push will also create the base branch. */
+  /**
+   * Returns whether the first push will also create the base branch. This is the case if the repository on GitHub is
+   * still empty, and the base branch is the project's main branch.
+   */
   const comesWithFirstPush = async () => {
     if (!TRUNKS.includes(base)) return false;
     const remoteBranches = await git(['ls-remote', '--heads', 'origin']);
