@@ -267,7 +267,7 @@ async function measureWaitingCalls(conversationId: string, count: number): Promi
  * Returns the proportion of a long task's tokens for which the user pays the full price, because the provider didn't
  * read them from its cache.
  */
-async function paidShare(): Promise<number> {
+async function measureUncachedTokenShare(): Promise<number> {
   const conversationId = await newConversation();
   await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
   const begin = providers.usage.length;
@@ -299,7 +299,7 @@ try {
   const conversationId = await newConversation();
   const one = await measureWaitingCalls(conversationId, 1);
   print('read-side-by-side', (await measureWaitingCalls(conversationId, CALLS)) / one);
-  print('paid-share', await paidShare());
+  print('paid-share', await measureUncachedTokenShare());
   const { bare, whole } = await measureRepositoryCalls(ROUNDS);
   print('repository-call-ratio', median(whole) / median(bare));
 } finally {

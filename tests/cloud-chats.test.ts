@@ -120,7 +120,7 @@ async function moveBack({ id, projectPath, request, workspaceId }: MovedChat): P
 }
 
 /** Checks that the chat is labeled "Running on cloud", and that its "Open preview" button opens the preview. */
-async function visit(): Promise<void> {
+async function checkCloudPreview(): Promise<void> {
   const { page } = working;
   sandbox.previewUrl = previews.url;
   await page.getByText('write notes.txt: Good day').first().click(WAIT);
@@ -134,6 +134,6 @@ it('chats move to the cloud and back without losing any work', async () => {
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
   await eventually(async () => expect(await isReady()).toBe('true'));
   const movedChat = await moveNewChatToCloud();
-  await visit();
+  await checkCloudPreview();
   await moveBack(movedChat);
 });

@@ -56,7 +56,7 @@ async function signIn(address: string) {
  * Tries to listen on the port of the cloud service, as a malicious program might do to intercept requests to the
  * service. Throws an error if the port is in use.
  */
-async function listenAt(address: string) {
+async function tryToUsePort(address: string) {
   const thief = createServer().listen(Number(new URL(address).port), '127.0.0.1');
   await once(thief, 'listening');
   await once(thief.close(), 'close');
@@ -174,14 +174,14 @@ describe('the cloud service', () => {
     // Kills all processes that have the data folder in their command line, as a user might do.
     for (const pid of await findProcesses(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
-    await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
+    await expect(tryToUsePort(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // A request that arrives during the restart is answered afterwards.
     expect((await fetch(`${address}/health`)).status).toBe(200);
     // Kills the restarted service. It must not start again, because no application uses it anymore.
     const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
-    await vi.waitFor(() => listenAt(address), WAIT);
+    await vi.waitFor(() => tryToUsePort(address), WAIT);
   });
 
   it('keeps its port reserved while it repeatedly fails to start, so that no other program can use it', async () => {
@@ -200,11 +200,11 @@ describe('the cloud service', () => {
     // Checks for six seconds that the port stays in use. In this time, the service tries to start twice, and fails both
     // times.
     for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
-      await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
+      await expect(tryToUsePort(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     }
     await expect(fetch(`${address}/health`)).rejects.toThrow();
     clearInterval(asking);
-    await vi.waitFor(() => listenAt(address), WAIT);
+    await vi.waitFor(() => tryToUsePort(address), WAIT);
     expect(await findProcesses(folder)).toEqual([]);
   });
 

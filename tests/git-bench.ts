@@ -158,7 +158,7 @@ async function measureMove(): Promise<void> {
  * Measures how long it takes to create the worktrees of four new chats if the cloud service requests all four at the
  * same time.
  */
-async function measureFirstChanges(): Promise<void> {
+async function measureWorktreesOfFourChats(): Promise<void> {
   const queue = new HostOperationQueue();
   const router = new HostOperationRouter(createServices());
   let chats = 0;
@@ -214,7 +214,7 @@ const MEASURES: Record<string, () => Promise<void>> = {
   runs: measureRuns,
   'change-list': measureChangeList,
   worktree: measureMove,
-  'four-chats': measureFirstChanges,
+  'four-chats': measureWorktreesOfFourChats,
   prompt: measurePrompt,
   'pinned-fetch': async () => print('pinned-fetch-ratio', await measurePinnedFetch()),
   'github-fetch': async () => print('github-fetch-ratio', await measureGitHubFetch()),

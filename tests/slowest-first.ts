@@ -11,7 +11,7 @@ import {
 const root = join(import.meta.dirname, '..');
 const record = join(root, 'test-seconds.json');
 /** Test files that take less time than this aren't recorded, because their position in the run order hardly matters. */
-const SHORT_S = 2;
+const MIN_RECORDED_SECONDS = 2;
 
 const readRecord = (): Record<string, number> => JSON.parse(readFileSync(record, 'utf8'));
 const nameOf = (moduleId: string) => relative(root, moduleId).replaceAll('\\', '/');
@@ -47,7 +47,7 @@ export default class DurationsRecorder implements Reporter {
     const all = readRecord();
     for (const module of modules) all[nameOf(module.moduleId)] = secondsOf(module);
     const seconds = Object.entries(all)
-      .filter(([name, seconds]) => seconds >= SHORT_S && existsSync(join(root, name)))
+      .filter(([name, seconds]) => seconds >= MIN_RECORDED_SECONDS && existsSync(join(root, name)))
       .sort(([, one], [, other]) => other - one);
     writeFileSync(record, `${JSON.stringify(Object.fromEntries(seconds), null, 2)}\n`);
   }

@@ -23,7 +23,7 @@ const rename = (id: string, title: string) =>
  * Waits until the page has subscribed to the events of its user, for example about new chats. The page doesn't receive
  * events that were sent earlier.
  */
-const isListening = (page: Page) =>
+const waitForSubscription = (page: Page) =>
   new Promise<void>((resolve) => {
     page.on('websocket', (socket) => {
       socket.on('framereceived', ({ payload }) => {
@@ -37,7 +37,7 @@ afterEach(() => window.close());
 it('projects and chats appear, change and disappear in the sidebar without reloading', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
-  const listening = isListening(page);
+  const listening = waitForSubscription(page);
   await window.open();
   await shows('Create new Project');
   await listening;
@@ -64,7 +64,7 @@ it("a chat's new title isn't overwritten by the delayed response to an earlier r
   const { page } = window;
   const project = await window.call<{ id: string }>('POST', '/projects', { name: 'Checkout' });
   const id = await createConversation('The first title', project.id);
-  const listening = isListening(page);
+  const listening = waitForSubscription(page);
   await window.open();
   await shows('The first title');
   await listening;

@@ -31,7 +31,7 @@ const OUTPUT_END_MS = 100;
  * How long to wait for the remaining output after all processes of the command have been ended. On a busy computer,
  * reading the output may take a while.
  */
-const DRAIN_MS = 5000;
+const REMAINING_OUTPUT_MS = 5000;
 
 /** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
 export function startScriptAndEndChildrenOnExit(
@@ -73,7 +73,8 @@ export function startScriptAndEndChildrenOnExit(
       await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
       if (pid && isOver) crashCleanup.ended(pid);
-      if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
+      if (isOver)
+        await Promise.race([closed, wait(REMAINING_OUTPUT_MS, undefined, { ref: false })]);
       child.stdout.destroy();
       child.stderr.destroy();
       resolve(code);

@@ -79,7 +79,7 @@ function mergeOverlapping(ranges: TextRange[]): TextRange[] {
 export class Redaction {
   readonly secrets: readonly string[];
   /** The length of the longest form of a secret. For example, a secret gets longer when it is encoded for a URL. */
-  readonly longest: number;
+  readonly longestFormLength: number;
   private readonly rules = new Map<string, Rule[]>();
   private readonly startLengths: readonly number[];
 
@@ -109,7 +109,7 @@ export class Redaction {
       else this.rules.set(start, [rule]);
     }
     this.startLengths = [...new Set([...this.rules.keys()].map(({ length }) => length))];
-    this.longest = Math.max(0, ...[...variants.keys()].map(({ length }) => length));
+    this.longestFormLength = Math.max(0, ...[...variants.keys()].map(({ length }) => length));
   }
 
   private rulesIn(text: string): Rule[] {

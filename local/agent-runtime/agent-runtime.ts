@@ -14,7 +14,7 @@ import { createFileTools } from './tools/file-tools';
 import { handOverTool } from './tools/hand-over-tool';
 import { listTool } from './tools/list-tool';
 import { PreviousFileContents } from './tools/previous-file-contents';
-import { ProjectPaths } from './tools/project-paths';
+import { PermittedFolders } from './tools/project-paths';
 import { searchTool } from './tools/search-tool';
 import { SeenFiles } from './tools/seen-files';
 import { ShellCommands } from './tools/shell-commands';
@@ -33,7 +33,7 @@ export class AgentRuntime {
   readonly permissions = new PermissionRequests(this.events);
   readonly desktopTools = new DesktopTools(this.events);
   readonly tasks: ShellCommands;
-  readonly paths = new ProjectPaths();
+  readonly paths = new PermittedFolders();
   readonly requests: CloudRequests;
   readonly session: CloudSession;
   readonly turns: ConversationTurns;

@@ -83,10 +83,10 @@ export async function isProgramOnPortTrusted(
   { pid, signal }: { pid?: number; signal?: AbortSignal } = {},
 ): Promise<boolean | null> {
   const owner = await findListenerOwner(port, pid, signal);
-  return owner && isOwn(owner, port, pid);
+  return owner && isTrustedOwner(owner, port, pid);
 }
 
-async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
+async function isTrustedOwner(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
   // `away` means that the system doesn't list the other end of the connection, for example because the program there
   // runs in a container. Such a connection is allowed, because only root can forward a port to a container, and root is
   // trusted.
@@ -110,7 +110,8 @@ export async function connectToProgramOfCurrentUser(port: number, pid?: number):
   const ignoreError = () => {};
   socket.on('error', ignoreError);
   const owner = await waitForPeerOwner(socket, Number.POSITIVE_INFINITY, pid);
-  const isTrusted = owner === 'unknown' || (owner !== null && (await isOwn(owner, port, pid)));
+  const isTrusted =
+    owner === 'unknown' || (owner !== null && (await isTrustedOwner(owner, port, pid)));
   if (isTrusted) return socket.off('error', ignoreError);
   socket.destroy();
   throw new Error('The app is no longer running.');

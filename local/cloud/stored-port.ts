@@ -30,23 +30,23 @@ async function listenAt(server: Server, place: ListenTarget): Promise<void> {
 }
 
 /** The error codes for listening on an IPv6 address if the computer doesn't support IPv6. */
-const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
+const IPV6_UNSUPPORTED_ERROR_CODES = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /**
  * Makes a server also listen at a second address, usually “::1”. Ignores the error if the computer doesn't support
  * IPv6.
  */
-async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
+async function listenAtSecondAddress(server: Server, place: ListenTarget): Promise<Server> {
   const secondServer = createServerForAdditionalAddress(server);
   await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {
-    if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
+    if (!IPV6_UNSUPPORTED_ERROR_CODES.includes(error.code ?? '')) throw error;
   });
   return secondServer;
 }
 
 /** Listens at the first address and, if there is one, at the second. Returns all servers that listen. */
 async function listenAtAll(server: Server, [first, second]: ListenTarget[]): Promise<Server[]> {
-  const secondServer = second && (await listenBeside(server, second));
+  const secondServer = second && (await listenAtSecondAddress(server, second));
   try {
     await listenAt(server, first ?? {});
   } catch (error) {

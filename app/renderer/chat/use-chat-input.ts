@@ -61,7 +61,7 @@ interface ChatInputDependencies
  * Shown instead of the selected model if the chat uses the AI account of another person, who shares the project with
  * the user.
  */
-const HOSTS_AI: AutoRouteOption = {
+const HOST_AI_OPTION: AutoRouteOption = {
   active: true,
   label: 'Host’s AI',
   classifier: CLASSIFIER,
@@ -173,7 +173,7 @@ export function useChatInputProps(inputs: ChatInputDependencies) {
 
     modelSelection: model.modelSelection,
     availableProviders: reach.providers,
-    localAutoRoute: isForHost && (isNewOnHost || isRehearsing) ? HOSTS_AI : auto.option,
+    localAutoRoute: isForHost && (isNewOnHost || isRehearsing) ? HOST_AI_OPTION : auto.option,
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,

@@ -5,7 +5,7 @@ import {
   writeStoredText,
 } from '../services/navigation/window-storage';
 import { diagnostics } from '../services/platform/main-process';
-import { consentDecisions } from '../services/session/consent-decisions';
+import { loginPageConsentCount } from '../services/session/consent-decisions';
 
 /**
  * The user's choice on the login page whether to share diagnostics. Stored until the sign-in in the browser is
@@ -64,5 +64,5 @@ export async function applyPendingDiagnosticsOptIn(): Promise<void> {
   const { state } = await consent.getConsent();
   if (!shouldGrantDiagnosticsConsent(state, choice.explicit)) return;
   await consent.setConsent(true);
-  consentDecisions.publish((made) => made + 1);
+  loginPageConsentCount.publish((made) => made + 1);
 }

@@ -59,9 +59,9 @@ function assertText(path: string): void {
 const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
 /** Returns whether a file is inside the folder, but not in a `.git` folder. A `git pull` could change such a file. */
-async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
+async function canPullChangeFile(folder: string, path: string): Promise<boolean> {
   const realFilePath = await realpath(path).catch(() => null);
-  if (!realFilePath) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
+  if (!realFilePath) return dirname(path) !== path && canPullChangeFile(folder, dirname(path));
   const relativePath = relative(folder, realFilePath);
   const names = relativePath.split(sep);
   return !isAbsolute(relativePath) && names[0] !== '..' && !names.includes('.git');
@@ -103,7 +103,7 @@ async function findProgramsInSettingsFile(
     const includedPath = joinPaths(dirname(file), setting.value);
     // Also reports a setting that includes another settings file from the project. A later `git pull` could change that
     // file so that git runs a program.
-    if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
+    if (await canPullChangeFile(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
   return programs;

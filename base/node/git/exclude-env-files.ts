@@ -29,7 +29,7 @@ const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVER
  * or revert must stay in the commit. For example, a merge commit that leaves out a file of the merged branch would
  * delete this file.
  */
-async function withoutAppliedFiles(
+async function findStagedFilesToExclude(
   root: string,
   staged: readonly string[],
   run: GitRunOptions,
@@ -49,7 +49,7 @@ async function listNewFiles(root: string, run: GitRunOptions) {
     runGitAndSplitOutputAtNul(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
-  return { untracked, staged: await withoutAppliedFiles(root, added, run) };
+  return { untracked, staged: await findStagedFilesToExclude(root, added, run) };
 }
 
 const foldersOf = (path: string) =>

@@ -20,7 +20,7 @@ const CHECK_RECORD_FILE = 'vostrel-whole';
  * The tolerance when comparing the computer's start time with other times. The start time is calculated from the clock,
  * so it changes slightly whenever the clock is corrected.
  */
-const TOLERANCE_MS = 5000;
+const START_TIME_TOLERANCE_MS = 5000;
 /** Matches the path of a loose git object. Object IDs have 40 digits, or 64 in a repository that uses SHA-256. */
 const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/](?:[0-9a-f]{38}|[0-9a-f]{62})$/;
 const LARGE_OUTPUT = { maxBuffer: 64 * 1024 * 1024 };
@@ -61,7 +61,7 @@ async function readReflogCommits(log: string): Promise<string[]> {
  * Returns the project folder's current commit, and a function that checks whether all git objects in another commit's
  * history exist. The function skips commits that are also in the history of the project folder's commit.
  */
-async function createCompletenessCheck(git: Git, commonGitFolder: string) {
+async function createCommitHistoryCheck(git: Git, commonGitFolder: string) {
   const { stdout } = await git('--git-dir', commonGitFolder, 'rev-parse', '--verify', 'HEAD');
   const projectCommit = stdout.trim();
   const isComplete = async (commit: string) => {
@@ -93,7 +93,7 @@ async function findLastCompleteCommit(
   const { stdout } = await git('for-each-ref', '--format=%(objectname)', pushedRefs);
   const pushedCommits = stdout.split('\n');
 
-  const { projectCommit, isComplete } = await createCompletenessCheck(git, commonGitFolder);
+  const { projectCommit, isComplete } = await createCommitHistoryCheck(git, commonGitFolder);
   for (const commit of new Set([...formerCommits, ...pushedCommits, projectCommit])) {
     if (await isComplete(commit)) return commit;
   }
@@ -140,7 +140,7 @@ async function removeDamagedRemoteBranches(
 ) {
   const remotes = join(commonGitFolder, 'refs/remotes');
   const entries = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
-  const { isComplete } = await createCompletenessCheck(git, commonGitFolder);
+  const { isComplete } = await createCommitHistoryCheck(git, commonGitFolder);
   for (const entry of entries) {
     const file = join(entry.parentPath, entry.name);
     if (!entry.isFile() || file.endsWith('.lock')) continue;
@@ -327,7 +327,7 @@ async function repairCheckout(
 const isNewerThanStart = (gitFolder: string, startedAt: number) =>
   ['commondir', 'description']
     .map((name) => readFileStatusSync(join(gitFolder, name))?.mtimeMs ?? 0)
-    .some((madeAt) => madeAt > startedAt + TOLERANCE_MS);
+    .some((madeAt) => madeAt > startedAt + START_TIME_TOLERANCE_MS);
 
 /**
  * Checks a checkout for damage from a power cut, and repairs it. Does this only once after each start of the computer,
@@ -338,7 +338,7 @@ async function checkAfterStart(folder: string, gitFolder: string): Promise<void>
   const startedAt = Date.now() - uptime() * 1000;
   if (isNewerThanStart(gitFolder, startedAt)) return;
   const lastCheckedStart = Number((await readFileIfPresent(record)) ?? 0);
-  if (Math.abs(startedAt - lastCheckedStart) < TOLERANCE_MS) return;
+  if (Math.abs(startedAt - lastCheckedStart) < START_TIME_TOLERANCE_MS) return;
   if (await repairCheckout(getCheckoutRoot(folder), gitFolder, { startedAt, lastCheckedStart })) {
     // Ignores the error. If the file couldn't be written, the next process checks the checkout again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});

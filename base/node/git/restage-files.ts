@@ -24,7 +24,7 @@ interface StagedFilesNote {
  * Matches the names of notes, such as `vostrel-staged-1234-UUID`. A note is a file in a checkout's git folder. It lists
  * the files that the process with the ID 1234 has temporarily unstaged.
  */
-const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
+const NOTE_FILE_NAME = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
@@ -138,7 +138,7 @@ export async function restoreStagedFilesAfterCrash(checkoutFolder: string): Prom
       : [];
     for (const gitFolder of gitFolders) {
       for (const name of await readdir(gitFolder)) {
-        const [, processId] = NOTE.exec(name) ?? [];
+        const [, processId] = NOTE_FILE_NAME.exec(name) ?? [];
         const notePath = join(gitFolder, name);
         if (processId && !(await isStillPending(notePath, Number(processId))))
           await stageFromNote(gitFolder, notePath);

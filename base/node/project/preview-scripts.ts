@@ -38,7 +38,7 @@ const PAGE_TOOLS = [
  * package manager, if there is one. The second group is the name of the script or program. For example, the groups are
  * "npm run " and "dev" in "NODE_ENV=test npm run dev".
  */
-const CALL =
+const CALLED_SCRIPT_OR_PROGRAM =
   /^(?:(?:\w+=\S*|cross-env|npx|-\S+)\s+)*((?:npm|pnpm|yarn|bun)\s+(?:(?:run|exec|-\S+)\s+)*)?(?:(?:\.\/)?node_modules\/\.bin\/|@\w+\/)?(\S+)/;
 
 /**
@@ -54,7 +54,7 @@ export function isScriptOnlyForPreviews(
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
-    const [, manager, scriptOrProgram = ''] = CALL.exec(step.trim()) ?? [];
+    const [, manager, scriptOrProgram = ''] = CALLED_SCRIPT_OR_PROGRAM.exec(step.trim()) ?? [];
     // Removes the called script from the list, so that a script that calls itself doesn't cause an endless recursion.
     const { [scriptOrProgram]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);

@@ -65,11 +65,11 @@ it('the summary of a turn lists everything that its commands have changed, commi
   await write('open.txt', 'before\n');
   await write('own.txt', 'before\n');
   const changes = new ChangedFiles(STEP_TIMEOUT_MS);
-  await changes.recordStateBeforeCommand(folder);
+  await changes.recordStateBeforeFirstCommand(folder);
   await rm(join(folder, 'gone.txt'));
   await write('moved.txt', 'two\n');
   await commit();
-  await changes.recordStateBeforeCommand(folder);
+  await changes.recordStateBeforeFirstCommand(folder);
   await write('open.txt', 'before\nafter\n');
   await write('.env', 'KEY=1\n');
   changes.recordPreviousContent('tool.txt', Buffer.from('one\n'), true);
@@ -99,7 +99,7 @@ it('the summary of a turn lists everything that its commands have changed, commi
 it('a turn’s summary of changed files omits changes in the project folder, because the user may have made these changes', async () => {
   const { folder, write } = await makeCheckout('shop');
   const changes = new ChangedFiles(STEP_TIMEOUT_MS);
-  await changes.recordStateBeforeCommand(folder);
+  await changes.recordStateBeforeFirstCommand(folder);
   await write('kept.txt', 'two\n');
   expect(await changes.summary(folder)).toBeNull();
 });

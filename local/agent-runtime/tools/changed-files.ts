@@ -23,7 +23,7 @@ const PATCHES_TOGETHER = 150_000;
 /** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
 const DIFF_TIME_MS = 200;
 /** The total time limit for computing the diffs of all files that commands have changed. */
-const DIFFS_TIME_MS = 1000;
+const TOTAL_DIFF_TIME_MS = 1000;
 
 /**
  * Compares two texts. If the comparison takes too long, all lines count as changed, and there is no patch. A patch that
@@ -128,7 +128,7 @@ export class ChangedFiles {
    * the changes are found later by comparing the folder with this state. Call this function before every command: after
    * the first call, it does nothing.
    */
-  async recordStateBeforeCommand(folder: string): Promise<void> {
+  async recordStateBeforeFirstCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;
     this.#beforeCommands = await readWorktreeState(folder, this.gitPatienceMs);
   }
@@ -137,7 +137,7 @@ export class ChangedFiles {
     const stateBeforeCommands = this.#beforeCommands;
     if (stateBeforeCommands?.folder !== folder) return [];
     const changes = await findChangesSince(stateBeforeCommands, (path) => this.has(path));
-    const until = Date.now() + DIFFS_TIME_MS;
+    const until = Date.now() + TOTAL_DIFF_TIME_MS;
     return changes.map(({ path, before, after, holdsSecrets }) => {
       const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
       const { patch, ...counts } = createDiffFromBuffers(path, before, after, timeMs);

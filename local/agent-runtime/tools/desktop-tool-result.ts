@@ -16,7 +16,7 @@ interface ResultContent extends Fields {
  * Returns the error message that is shown to the user. If a preview has failed, the message includes the last output of
  * its server.
  */
-function reasonOf({ error, state }: ResultContent): string | undefined {
+function getErrorMessageForUser({ error, state }: ResultContent): string | undefined {
   const message = typeof error === 'string' ? error : error?.message;
   return message && [message, ...(state?.logsTail ?? [])].join('\n');
 }
@@ -78,7 +78,7 @@ function convertOutcome(outcome: Outcome, lastPages: SentPageDescriptions): Tool
     text: truncateMiddle(text),
     files: [],
     failed,
-    ...(failed && jsonResult && { reason: reasonOf(jsonResult) }),
+    ...(failed && jsonResult && { reason: getErrorMessageForUser(jsonResult) }),
   };
 }
 

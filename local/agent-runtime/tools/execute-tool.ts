@@ -2,13 +2,13 @@ import type {
   ToolRequest,
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import type { ProjectPaths } from './project-paths';
+import type { PermittedFolders } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
 /** Runs a tool for the desktop itself, and not for an agent. Only the tool that previews wireframes is supported. */
 export async function runToolRequestedByDesktop(
   request: ToolRequest,
-  paths: ProjectPaths,
+  paths: PermittedFolders,
 ): Promise<ToolResult> {
   const { toolCallId, params } = request;
   if (params?.$case === 'wireframePreview') {

@@ -53,7 +53,7 @@ const editInput = z.object({
 const createNotTextError = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
 /** Reads a text file in chunks, so that even files that don't fit into memory can be read. */
-async function* readPieces(
+async function* readTextInChunks(
   folder: string,
   path: string,
   signal: AbortSignal,
@@ -266,7 +266,7 @@ export function createFileTools(
       async run({ file_path, ...lines }, context) {
         const { folder, signal } = context;
         if ((await sizeOf(folder, file_path)) > MAX_FILE_BYTES) {
-          const pieces = readPieces(folder, file_path, signal);
+          const pieces = readTextInChunks(folder, file_path, signal);
           return await readLineRangeForAgent({ name: file_path, pieces }, lines);
         }
         const bytes = await readBytes(folder, file_path);

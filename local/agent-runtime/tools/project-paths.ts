@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { isPathInside } from './contained-path';
 
 /** The folders in which the desktop application allows this process to work. */
-export class ProjectPaths {
+export class PermittedFolders {
   #paths: string[] = [];
   #settled = () => {};
   readonly #first = new Promise<void>((resolve) => {

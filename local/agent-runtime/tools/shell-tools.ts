@@ -44,12 +44,12 @@ function lastLine(text: string): string {
  * Returns the last `length` characters of a text, extended to the start of their first line. If a secret were cut in
  * half, it would not be recognized and removed.
  */
-const getEnd = (text: string, length: number): string =>
+const getEndFromLineStart = (text: string, length: number): string =>
   text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
 
 function formatOutput(task: ShellCommand, tailBytes?: number): string {
   const { printed, file, observedSize } = task.output;
-  const text = cleanOutput(tailBytes ? getEnd(printed.text, tailBytes) : printed.text);
+  const text = cleanOutput(tailBytes ? getEndFromLineStart(printed.text, tailBytes) : printed.text);
   const shown = truncateMiddle(text);
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
@@ -138,7 +138,7 @@ export function createShellTools(
         const { changes } = context;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
-        await changes.recordStateBeforeCommand(folder);
+        await changes.recordStateBeforeFirstCommand(folder);
         signal.throwIfAborted();
         const { leftOut, end } = await prepareCheckoutForGitCommand(command, folder);
         const request = {

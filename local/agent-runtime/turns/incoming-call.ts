@@ -8,7 +8,7 @@ import type { DisplayedToolCall } from './turn-timeline';
  * The number of characters at the beginning of a call's arguments that are used to describe the call. This is enough to
  * find the path of a file, which comes before the file's content.
  */
-const LONGEST_HEAD = 4_000;
+const MAX_DESCRIBED_CHARACTERS = 4_000;
 const LINES_WORTH_TELLING = 20;
 
 /** A tool call whose arguments the model is still writing, which takes minutes for a long file. */
@@ -31,7 +31,8 @@ export class IncomingCall {
 
   async write(json: string): Promise<void> {
     this.#lineCount += json.split('\\n').length - 1;
-    if (!this.#isDescribed && this.#head.length < LONGEST_HEAD) await this.#updateDescription(json);
+    if (!this.#isDescribed && this.#head.length < MAX_DESCRIBED_CHARACTERS)
+      await this.#updateDescription(json);
     if (this.#lineCount < LINES_WORTH_TELLING) return;
     const { display_verb, display_target } = this.shown;
     this.shown.status_text = `${display_verb} ${display_target}: ${this.#lineCount} lines written`;

@@ -60,7 +60,7 @@ type GrantScope = (typeof SCOPES)[number]['grantScope'];
  * chat, the user can allow only a single call. A permanent permission would apply again if the collaborator rejoined
  * the chat.
  */
-const scopesOf = ({ subject, guest }: PermissionQuestion) =>
+const getAvailableScopes = ({ subject, guest }: PermissionQuestion) =>
   SCOPES.filter(({ grantScope }) => grantScope === 'once' || (subject !== '' && !guest?.hadLeft));
 
 /**
@@ -206,7 +206,7 @@ export class PermissionRequests {
       ...(question.delegatedTitle && { delegatedTitle: question.delegatedTitle }),
       ...more,
       reason: [question.reason, more.reason].filter(Boolean).join(' '),
-      choices: scopesOf(question).map(({ grantScope, label }, index) => ({
+      choices: getAvailableScopes(question).map(({ grantScope, label }, index) => ({
         choiceId: `allow_${grantScope}`,
         label,
         behavior: 'allow',
@@ -240,7 +240,7 @@ export class PermissionRequests {
   respond(requestId: string, allowed: boolean, reason: string, choiceId: string): void {
     const openRequest = this.#open.get(requestId);
     if (!openRequest) return;
-    const scope = scopesOf(openRequest.question).find(
+    const scope = getAvailableScopes(openRequest.question).find(
       ({ grantScope }) => choiceId === `allow_${grantScope}`,
     )?.grantScope;
     if (!allowed || !scope) {

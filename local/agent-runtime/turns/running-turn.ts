@@ -23,7 +23,7 @@ import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
 import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
 import { planningTools } from '../tools/planning-tools';
-import type { ProjectPaths } from '../tools/project-paths';
+import type { PermittedFolders } from '../tools/project-paths';
 import { createPublishTool, PUBLISH_TOOL } from '../tools/publish-tool';
 import { createPublishedOutputTool } from '../tools/published-output-tool';
 import { restoreChangesSetAsideByAgent } from '../tools/shared-stash';
@@ -77,7 +77,7 @@ export interface TurnServices {
   credentials: Credentials;
   chatGptSignIns: ChatGptSignIns;
   permissions: PermissionRequests;
-  paths: ProjectPaths;
+  paths: PermittedFolders;
   /** The folders in which the running turns work. */
   workingFolders: Set<WorkingFolder>;
   memory: MemoryStore;

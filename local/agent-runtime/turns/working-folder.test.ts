@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { CloudRequests } from '../cloud/cloud-requests';
-import type { ProjectPaths } from '../tools/project-paths';
+import type { PermittedFolders } from '../tools/project-paths';
 import { WorkingFolder } from './working-folder';
 
 beforeEach(() => {
@@ -23,7 +23,7 @@ it.each([
       'c',
       binding,
       requests,
-      {} as ProjectPaths,
+      {} as PermittedFolders,
       new Set(),
       false,
     );

@@ -12,7 +12,7 @@ import {
 import type { FileHidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
-import type { ProjectPaths } from '../tools/project-paths';
+import type { PermittedFolders } from '../tools/project-paths';
 import type { PromptAuthor } from './turn-collaborator';
 
 /** How long to wait for a response from the desktop. This is longer than its slowest operation takes. */
@@ -101,7 +101,7 @@ export class WorkingFolder {
     private readonly conversationId: string,
     private binding: Binding,
     private readonly requests: CloudRequests,
-    private readonly paths: ProjectPaths,
+    private readonly paths: PermittedFolders,
     /** The folders of all running turns. */
     private readonly workingFolders: ReadonlySet<WorkingFolder>,
     /** Whether the folder was assigned to the chat. If not, the agent may read the folder, but not change it. */

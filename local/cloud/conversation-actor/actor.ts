@@ -65,7 +65,7 @@ export type ActorEvent =
   /** The conversation was restored from the archive. */
   | { type: 'brought-back' };
 
-export type RuntimeOrder =
+export type RuntimeInstruction =
   | { type: 'start'; record: CommandRecord }
   | { type: 'steer'; turnId: string; command: ConversationCommand }
   | { type: 'stop'; turnId: string };
@@ -74,7 +74,7 @@ export interface ActorStep {
   state: ActorState;
   /** The records to store. They include control commands, although subscribers don't receive those. */
   changed: CommandRecord[];
-  orders: RuntimeOrder[];
+  orders: RuntimeInstruction[];
   /** The record of the command that has caused this step, or null if the step wasn't caused by a command. */
   accepted: CommandRecord | null;
 }
@@ -181,7 +181,7 @@ class Step {
   stopping: boolean;
   waiting: readonly CommandRecord[];
   readonly changed = new Map<string, CommandRecord>();
-  readonly orders: RuntimeOrder[] = [];
+  readonly orders: RuntimeInstruction[] = [];
   accepted: CommandRecord | null = null;
 
   constructor(

@@ -1,5 +1,5 @@
 import type { PastTurn } from '../../runtime-link';
-import type { RuntimeOrder } from './actor';
+import type { RuntimeInstruction } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ConnectedRuntime } from './runtime-sessions';
 import { buildTurnHistory } from './turn-history';
@@ -57,7 +57,7 @@ export function createRuntimeInstructionSender(
     }));
 
   return {
-    carryOut(runtime: ConnectedRuntime, conversationId: string, order: RuntimeOrder): void {
+    carryOut(runtime: ConnectedRuntime, conversationId: string, order: RuntimeInstruction): void {
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;

@@ -4,7 +4,7 @@ import {
   type ActorState,
   type ActorStep,
   computeNextConversationStep,
-  type RuntimeOrder,
+  type RuntimeInstruction,
 } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ConversationChange } from './conversation-notifier';
@@ -19,7 +19,7 @@ export type JobResult = { step: ActorStep } | { known: CommandRecord };
 
 export interface BatchOutcome extends ConversationChange, HostConnection {
   changed: Map<string, CommandRecord>;
-  orders: RuntimeOrder[];
+  orders: RuntimeInstruction[];
 }
 
 export interface QueuedStep {

@@ -16,7 +16,7 @@ interface NewVersion {
 }
 
 /** How long to wait for the app's other servers, which may start later than the server that provides its pages. */
-const OTHER_SERVERS_MS = 5000;
+const OTHER_SERVERS_TIMEOUT_MS = 5000;
 const CHECK_INTERVAL_MS = 200;
 /** The time limit for starting a version after the former one has ended. It is short, because visitors have to wait. */
 const MAX_INTERRUPTION_MS = 2 * 60_000;
@@ -41,7 +41,7 @@ async function startDuringInterruption({ start, signal }: NewVersion): Promise<S
 }
 
 async function waitForPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
-  const deadline = performance.now() + OTHER_SERVERS_MS;
+  const deadline = performance.now() + OTHER_SERVERS_TIMEOUT_MS;
   while ((await site.otherPorts()).length < count) {
     if (isOver() || performance.now() > deadline) return false;
     await wait(CHECK_INTERVAL_MS);

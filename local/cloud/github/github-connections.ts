@@ -26,11 +26,11 @@ const EXPIRY_MARGIN_MS = 10 * 60_000;
  * How long the service avoids renewing a token after a client has received it. Renewing the token would invalidate the
  * client's copy.
  */
-const IN_USE_MS = 2 * 60_000;
+const MIN_TIME_BEFORE_RENEWAL_MS = 2 * 60_000;
 /**
  * The service reports at least this validity for each token, because clients refuse tokens that expire within a minute.
  */
-const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
+const MIN_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 
 export const createGitHubConnectionRequiredError = () =>
@@ -72,9 +72,9 @@ export function createGitHubConnectionManager(
 
   function needsRenewal(accountId: string, { expiresAt }: GitHubTokens): boolean {
     if (expiresAt === null) return false;
-    const isInUse = now() < (lastGivenOutAt.get(accountId) ?? 0) + IN_USE_MS;
+    const isInUse = now() < (lastGivenOutAt.get(accountId) ?? 0) + MIN_TIME_BEFORE_RENEWAL_MS;
     const remainingMs = expiresAt - now();
-    return remainingMs <= (isInUse ? IN_USE_MS : EXPIRY_MARGIN_MS);
+    return remainingMs <= (isInUse ? MIN_TIME_BEFORE_RENEWAL_MS : EXPIRY_MARGIN_MS);
   }
 
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
@@ -137,7 +137,7 @@ export function createGitHubConnectionManager(
       const reportedExpiry =
         expiresAt === null
           ? now() + VALIDITY_WITHOUT_EXPIRY_MS
-          : Math.max(expiresAt - EXPIRY_MARGIN_MS, now() + SHORTEST_REPORTED_VALIDITY_MS);
+          : Math.max(expiresAt - EXPIRY_MARGIN_MS, now() + MIN_REPORTED_VALIDITY_MS);
       return {
         token: accessToken,
         expires_at: new Date(reportedExpiry).toISOString(),

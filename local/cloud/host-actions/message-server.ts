@@ -33,7 +33,7 @@ const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
  * The service sends pings to the message server, and replaces the server if it doesn't respond. Desktop applications
  * send pings more often, so they notice the failure earlier, and have disconnected before the server is replaced.
  */
-const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
+const SERVICE_PING_OPTIONS = { pingInterval: 10_000, maxPingOut: 2 };
 
 const NO_LIMITS = {
   conn: -1,
@@ -176,7 +176,7 @@ export function createRealtimeMessageServer(
         authenticator: credsAuthenticator(fmtCreds(token, user)),
         reconnect: false,
         noAsyncTraces: true,
-        ...PINGS,
+        ...SERVICE_PING_OPTIONS,
       });
       void connection.closed().then(() => {
         started.stdin?.end();

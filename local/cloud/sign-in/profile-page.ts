@@ -11,7 +11,7 @@ export interface ProfileChoice {
 const PROVIDER_NAMES: Record<LoginProvider, string> = { github: 'GitHub', google: 'Google' };
 
 /** The hues of the two profiles' avatars, which are the same as in the application. */
-const HUES: Record<Profile, number> = { host: 340, collaborator: 95 };
+const AVATAR_HUES: Record<Profile, number> = { host: 340, collaborator: 95 };
 
 const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor"
   stroke-width="1.75" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">
@@ -41,7 +41,7 @@ export const renderProfileChoicePage = (
             name,
             email,
           }) => html`<button class="profile" name="profile" value="${profile}">
-            <i class="initials" style="--hue: ${HUES[profile]}" aria-hidden="true"
+            <i class="initials" style="--hue: ${AVATAR_HUES[profile]}" aria-hidden="true"
               >${name.slice(0, 2).toUpperCase()}</i
             >
             <span><b class="name">${name}</b><small class="email">${email}</small></span>

@@ -42,7 +42,7 @@ export class GitCredentialCache {
   /**
    * Increased by each call of `clear`. Credentials that were requested before the call are discarded when they arrive.
    */
-  private fence = 0;
+  private clearCount = 0;
   private isClosed = false;
 
   constructor(
@@ -52,7 +52,7 @@ export class GitCredentialCache {
 
   clear(): void {
     this.cached = null;
-    this.fence += 1;
+    this.clearCount += 1;
   }
 
   close(): void {
@@ -64,10 +64,10 @@ export class GitCredentialCache {
     if (this.isClosed) {
       throw new RepositoryFailure('EXECUTION_UNAVAILABLE', 'Git credential context closed.');
     }
-    const { cached, fence } = this;
+    const { cached, clearCount } = this;
     if (cached && this.now() < cached.expiresAtMonotonic - RENEWED_BEFORE_MS) return cached;
-    const credential = await this.flights.run(String(fence), this.supply);
-    if (this.fence !== fence) throw changed();
+    const credential = await this.flights.run(String(clearCount), this.supply);
+    if (this.clearCount !== clearCount) throw changed();
     if (!isUsable(credential, this.now())) {
       this.clear();
       const message = 'The provider credential is unavailable.';

@@ -93,7 +93,7 @@ describe('handing a chat over to the cloud', () => {
     expect(phase()).toBe('securing');
     desk.sandbox.onRequest = () => undefined;
     writeFileSync(join(desk.options.gitStateDirectory, 'damaged.open.json'), '');
-    await desk.openMoves.takeBack();
+    await desk.openMoves.cancelInterruptedHandoffs();
     expect(phase()).toBe('idle');
   });
 
@@ -155,7 +155,7 @@ describe('handing a chat over to the cloud', () => {
       if (request !== 'POST commit-git') return undefined;
       desk.folders.set(known, `${folder}-link`);
       expect(await desk.moveToCloud(known)).toMatchObject(refused(/already in progress/));
-      await desk.openMoves.takeBack();
+      await desk.openMoves.cancelInterruptedHandoffs();
       return undefined;
     };
     expect(await desk.moveToCloud(known)).toMatchObject({ success: true });

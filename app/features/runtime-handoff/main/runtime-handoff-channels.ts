@@ -52,7 +52,7 @@ export function setupRuntimeHandoffIpc(
   const busyCheckouts: CheckoutsBeingHandedOver = new Set();
   const returningChats = new Set<string>();
   const unfinishedHandoffs = new UnfinishedHandoffs(options);
-  void unfinishedHandoffs.takeBack();
+  void unfinishedHandoffs.cancelInterruptedHandoffs();
   const cleanUps = new CleanUps();
   cleanUps.add(
     () => unfinishedHandoffs.close(),

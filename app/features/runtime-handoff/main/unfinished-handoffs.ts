@@ -83,20 +83,20 @@ export class UnfinishedHandoffs {
   async end(conversationId: string, isReported: boolean): Promise<void> {
     this.underWay.delete(conversationId);
     if (isReported) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
-    else this.takeBackLater();
+    else this.scheduleCancellation();
   }
 
-  takeBack = async (): Promise<void> => {
+  cancelInterruptedHandoffs = async (): Promise<void> => {
     clearTimeout(this.timer);
     try {
-      for (const move of await this.read()) await this.takeBackOne(move);
+      for (const move of await this.read()) await this.cancelInterruptedHandoff(move);
       this.failures = 0;
     } catch (error) {
       console.warn(
         '[runtime-handoff] an interrupted move could not be undone:',
         getErrorMessage(error),
       );
-      this.takeBackLater();
+      this.scheduleCancellation();
     }
   };
 
@@ -110,11 +110,14 @@ export class UnfinishedHandoffs {
     return statePath(gitStateDirectory, apiBaseUrl, conversationId) + FILE_EXTENSION;
   }
 
-  private takeBackLater(): void {
+  private scheduleCancellation(): void {
     if (this.isClosed) return;
     this.failures += 1;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.takeBack(), getRetryDelayMs(this.failures));
+    this.timer = setTimeout(
+      () => void this.cancelInterruptedHandoffs(),
+      getRetryDelayMs(this.failures),
+    );
   }
 
   private async read(): Promise<UnfinishedHandoff[]> {
@@ -129,7 +132,7 @@ export class UnfinishedHandoffs {
     );
   }
 
-  private async takeBackOne({
+  private async cancelInterruptedHandoff({
     accountId,
     conversationId,
     handoffId,

@@ -21,7 +21,7 @@ const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${us
  * Returns the `sessionStorage` value that hides the suggestion until the application restarts, or null if no value is
  * needed. A restart clears `sessionStorage`.
  */
-function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
+function getSessionStorageValue({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';
   return status === 'snoozed' ? String(dismissals) : null;
 }
@@ -44,13 +44,13 @@ export function readCreditsNudgeState(userId: string | null): CreditsNudgeState 
     status === 'dismissed' ||
     (status === 'snoozed' && dismissals > MAX_SNOOZES);
   const sessionMark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
-  const isFromThisSession = getSessionMark({ status, dismissals }) === sessionMark;
+  const isFromThisSession = getSessionStorageValue({ status, dismissals }) === sessionMark;
   return { status: isKeptAfterRestart || isFromThisSession ? status : 'shown', dismissals };
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {
   writeStoredText(getWindowStorage('localStorage'), getStorageKey(userId), JSON.stringify(state));
-  const mark = getSessionMark(state);
+  const mark = getSessionStorageValue(state);
   if (mark) writeStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 

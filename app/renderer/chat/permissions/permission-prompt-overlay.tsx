@@ -18,7 +18,7 @@ const ROOM_PROPERTY = '--question-room';
  * While a permission request covers part of the page, adds space below the page, so that the user can scroll to the
  * page's end. Keeps the space after the user has answered the request, so that the page doesn't jump.
  */
-function useRoomBelow(overlay: Element | null): void {
+function useSpaceBelowPage(overlay: Element | null): void {
   useEffect(() => {
     if (!overlay) return;
     const { style } = document.documentElement;
@@ -43,7 +43,7 @@ export function PermissionPromptOverlay({ activeConversationId }: PermissionOver
     onError: (text) => setFailure({ requestId: prompt?.requestId, text }),
   });
   const [overlay, setOverlay] = useState<Element | null>(null);
-  useRoomBelow(overlay);
+  useSpaceBelowPage(overlay);
   if (!prompt) return null;
   const error = failure?.requestId === prompt.requestId ? failure.text : null;
   return (

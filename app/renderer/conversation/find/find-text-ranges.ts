@@ -15,7 +15,7 @@ const isSkipped = (element: Element) =>
   element.classList.contains('chat-find-bar');
 
 /** A part of the searched text that comes from a single text node. */
-interface Run {
+interface TextPart {
   /** The position at which this part begins in the searched text. */
   start: number;
   node: Text;
@@ -24,7 +24,7 @@ interface Run {
 
 interface ReadText {
   text: string;
-  runs: Run[];
+  runs: TextPart[];
 }
 
 const WORDS_OR_BLANKS = /\S+(?: \S+)*|\s+/g;
@@ -54,7 +54,7 @@ function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) =>
  */
 function readText(root: Element): ReadText {
   const pieces: string[] = [];
-  const runs: Run[] = [];
+  const runs: TextPart[] = [];
   let length = 0;
   const add = (piece: string, node: Text, offset: number) => {
     if (piece === ' ' && pieces.at(-1) === ' ') return;
@@ -86,7 +86,7 @@ export function findTextRanges(root: Element, query: string): Range[] {
    */
   const findNode = (position: number) => {
     while ((runs[runIndex + 1]?.start ?? Infinity) <= position) runIndex += 1;
-    const { start, node, offset } = runs[runIndex] as Run;
+    const { start, node, offset } = runs[runIndex] as TextPart;
     return { node, offset: offset + position - start };
   };
   return findMatchRanges(text, pattern).map(({ start, end }) => {

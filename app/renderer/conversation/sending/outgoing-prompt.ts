@@ -3,8 +3,8 @@ import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
-  convertLegacyDraftKey,
   removeCommandIdFromDraftKey,
+  removeProjectIdFromDraftKey,
 } from '../../services/navigation/chat-session-key';
 import { removeScreenshotsFromContextItems } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -148,7 +148,7 @@ export function recoverOutgoingPrompts(accountId: string): void {
     const record: OutgoingRecord = JSON.parse(storedRecord);
     const { command } = record.submission;
     const { command_id, conversation_id } = command;
-    const draftKey = convertLegacyDraftKey(record.scopeKey);
+    const draftKey = removeProjectIdFromDraftKey(record.scopeKey);
     storedTexts.write('leaving', storageKey, null);
 
     const unsentPrompts = readUnsent(accountId, conversation_id);

@@ -141,7 +141,7 @@ export class PendingPrompts {
   }
 
   /** Returns the command with which a prompt was sent, or undefined if the prompt hasn't been sent yet. */
-  sentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
+  findSentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
     const { cache } = this.services;
     const landed = cache.get(conversationId)?.projection.commands ?? [];
     return [...cache.listPending(conversationId), ...landed].find(

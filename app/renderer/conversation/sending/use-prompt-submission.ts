@@ -190,7 +190,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       clientMessageId: string,
     ): Promise<AcceptedCommand> {
       const sent =
-        page().prompts.sentCommand(conversationId, clientMessageId) ?? findCommand(clientMessageId);
+        page().prompts.findSentCommand(conversationId, clientMessageId) ??
+        findCommand(clientMessageId);
       if (sent) return sender.resendCommand(sent, { allowAutomaticReplay: true });
       return sender.submitCommand(text, {
         targetConversationId: conversationId,

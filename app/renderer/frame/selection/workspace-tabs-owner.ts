@@ -113,7 +113,7 @@ export class WorkspaceTabsStore {
     this.listed = projects;
     for (const { id } of lostProjects) {
       const nextTab = this.removeTab(projectTabId(id));
-      if (nextTab && this.isUserIn(id)) this.openTab(nextTab);
+      if (nextTab && this.wasLostProjectOpen(id)) this.openTab(nextTab);
     }
     this.restoreUnreadTabs();
   }
@@ -194,7 +194,7 @@ export class WorkspaceTabsStore {
    * Returns whether the project to which the user has lost access was open. If no project is selected, this returns
    * true, because losing access to the open project clears the selection.
    */
-  private isUserIn(projectId: string): boolean {
+  private wasLostProjectOpen(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;
     const currentId = conversationId
       ? readCachedConversation(this.client, conversationId)?.project_id

@@ -39,7 +39,7 @@ function localFile(platform: PlatformService, path: string): OpenedFile {
  * Returns an object for a file that isn't on this computer. The file's content has to be loaded before it can be saved
  * or opened.
  */
-function remoteFile(
+function createRemoteFile(
   platform: PlatformService,
   name: string,
   read: OpenedFile['read'],
@@ -63,7 +63,7 @@ export function getProjectFile(
   path: string,
 ): OpenedFile {
   if (!remoteConversationId) return localFile(platform, joinPath(projectPath ?? '', path));
-  return remoteFile(
+  return createRemoteFile(
     platform,
     pathBaseName(path),
     () => hostFiles.readProjectFileBytes(remoteConversationId, path),
@@ -82,5 +82,5 @@ export function getAttachedFile(
     await verifyAttachmentIntegrity(bytes, attachment);
     return bytes;
   };
-  return remoteFile(platform, name, read, async () => attachment.size ?? 0);
+  return createRemoteFile(platform, name, read, async () => attachment.size ?? 0);
 }

@@ -118,7 +118,7 @@ const WILL_BE_PUBLISHED =
  * Returns the text of the confirmation dialog that appears before publishing. It lists the publishing steps in the
  * order in which they run.
  */
-function createQuestion(
+function createConfirmationText(
   work: WorkToPublish,
   plan: PublishPlan | null,
   lostFileNames: readonly string[],
@@ -227,7 +227,7 @@ export class PublishFlow {
       const outlook = await this.findOutlook(place, isCurrent);
       if (!outlook || !isCurrent()) return;
       const isWanted = await inputs.confirm(
-        createQuestion(place, outlook.plan, outlook.savedFiles),
+        createConfirmationText(place, outlook.plan, outlook.savedFiles),
         'Publish',
         'primary',
       );

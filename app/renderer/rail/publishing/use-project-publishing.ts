@@ -40,7 +40,7 @@ function getBranches(conversation: Conversation | null) {
  * Returns what would be published from the open chat: its project, folder and branches. Returns null if the files can't
  * be published from here, for example because they are on another computer.
  */
-function findPublishPlace(
+function getWorkToPublish(
   surface: ProjectSurface,
   conversation: Conversation | null,
 ): WorkToPublish | null {
@@ -91,7 +91,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   );
   const loadedProject = project?.id === projectId ? project : null;
   const isOwner = loadedProject?.access_role !== 'member';
-  const place = isOwner ? findPublishPlace(surface, conversation) : null;
+  const place = isOwner ? getWorkToPublish(surface, conversation) : null;
   // Runs before the browser draws the page, so that the deployments of the previous project don't appear in the new
   // one.
   useLayoutEffect(() => {

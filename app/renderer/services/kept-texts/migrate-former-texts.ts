@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { convertLegacyDraftKey } from '../navigation/chat-session-key';
+import { removeProjectIdFromDraftKey } from '../navigation/chat-session-key';
 import {
   getWindowStorage,
   parseStoredRecord,
@@ -24,7 +24,7 @@ const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${acc
  */
 function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
-    const currentKey = convertLegacyDraftKey(draftKey);
+    const currentKey = removeProjectIdFromDraftKey(draftKey);
     if (currentKey === draftKey) continue;
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
     unsentTexts.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
@@ -49,7 +49,11 @@ export async function migrateUnsentTexts(accountId: string, target: UnsentTexts)
   const accountPrefix = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
     if (!scopeKey.startsWith(accountPrefix)) continue;
-    moveText('draft', convertLegacyDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
+    moveText(
+      'draft',
+      removeProjectIdFromDraftKey(scopeKey.slice(accountPrefix.length)),
+      String(text),
+    );
   }
   const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(accountPrefix));
   if (others.length < drafts.length) {

@@ -21,7 +21,7 @@ export const removeCommandIdFromDraftKey = (draftKey: string) => draftKey.replac
  * Removes the project's ID from the draft key of an existing chat. Only earlier versions of the application added this
  * ID.
  */
-export const convertLegacyDraftKey = (key: string) =>
+export const removeProjectIdFromDraftKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;

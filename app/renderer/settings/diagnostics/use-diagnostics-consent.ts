@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnostics';
 import { diagnostics } from '../../services/platform/main-process';
-import { consentDecisions } from '../../services/session/consent-decisions';
+import { loginPageConsentCount } from '../../services/session/consent-decisions';
 
 type DiagnosticsApi = NonNullable<ReturnType<typeof diagnostics>>;
 
@@ -34,7 +34,10 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     [],
   );
 
-  const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
+  const decisions = useSyncExternalStore(
+    loginPageConsentCount.subscribe,
+    loginPageConsentCount.getSnapshot,
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {
     if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');

@@ -17,7 +17,7 @@ export interface SignInState<Status> {
   /** The state of the connected account. Null until it has been loaded for the first time. */
   status: Status | null;
   /** Whether the last attempt to load the state of the connected account has failed. */
-  isUnavailable: boolean;
+  hasStatusRequestFailed: boolean;
 }
 
 export type SignInRequests<Status> = Record<
@@ -49,7 +49,7 @@ export function createProviderSignInStore<Status extends SignInStatus>(
   const { name, cancelled, describeFailure, retryDelays = [], listen } = options;
   let reads = 0;
   const { getSnapshot, publish, subscribe } = createSnapshotStore<SignInState<Status>>(
-    { number: 0, busy: null, error: null, status: null, isUnavailable: false },
+    { number: 0, busy: null, error: null, status: null, hasStatusRequestFailed: false },
     () => {
       void read();
       const stopListening = listen?.(() => void read());
@@ -83,7 +83,7 @@ export function createProviderSignInStore<Status extends SignInStatus>(
       } catch (failure) {
         if (readNumber !== reads) return;
         console.warn(`[${name.replace(' ', '')}Control] Failed to read ${name} status:`, failure);
-        change({ isUnavailable: true });
+        change({ hasStatusRequestFailed: true });
       }
       if (delay === null) return;
       await wait(delay);
@@ -92,7 +92,7 @@ export function createProviderSignInStore<Status extends SignInStatus>(
   }
 
   async function applyStatus(status: Status): Promise<void> {
-    change({ status, isUnavailable: false });
+    change({ status, hasStatusRequestFailed: false });
     const isConnected = status.connected && !status.connectionError;
     if (getSnapshot().busy !== 'connect' || !isConnected) return;
     const isNewest = begin(null);
@@ -111,7 +111,12 @@ export function createProviderSignInStore<Status extends SignInStatus>(
       const status = await request();
       if (!isNewest()) return;
       reads++;
-      change({ status, isUnavailable: false, busy: null, error: isCancel ? cancelled : null });
+      change({
+        status,
+        hasStatusRequestFailed: false,
+        busy: null,
+        error: isCancel ? cancelled : null,
+      });
       await onChanged();
     } catch (failure) {
       if (!isNewest()) return;

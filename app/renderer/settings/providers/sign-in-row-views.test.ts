@@ -16,7 +16,7 @@ const state = <Status>(
   number: 0,
   busy: null,
   error: null,
-  isUnavailable: false,
+  hasStatusRequestFailed: false,
   status,
   ...changes,
 });
@@ -33,7 +33,7 @@ it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
   ],
   [
     'unavailable',
-    state<CodexOAuthStatus>(null, { isUnavailable: true }),
+    state<CodexOAuthStatus>(null, { hasStatusRequestFailed: true }),
     { detail: AWAY, action: 'Retry' },
   ],
   [
@@ -57,7 +57,7 @@ it.each<[string, SignInState<CodexOAuthStatus>, Partial<SignInRowView>]>([
   ],
   [
     'connected, but temporarily unavailable',
-    state(plus, { isUnavailable: true }),
+    state(plus, { hasStatusRequestFailed: true }),
     { note: AWAY, action: 'Retry' },
   ],
   [

@@ -57,9 +57,9 @@ export const NO_CHATGPT_ACCOUNT: CodexOAuthStatus = {
  * be loaded.
  */
 export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): SignInRowView {
-  const { busy, error, isUnavailable } = state;
+  const { busy, error, hasStatusRequestFailed } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
-  const canRetry = isUnavailable && !busy;
+  const canRetry = hasStatusRequestFailed && !busy;
   // If no account is connected, show the error instead of an account. If an account is connected, keep showing the
   // account, even though its status couldn't be refreshed.
   if (canRetry && !status.connected) {

@@ -58,7 +58,7 @@ export function countPiecesToRenderLater(textPieces: readonly TextPiece[]): numb
  * Returns how many pieces will have been rendered after the next step, including those from earlier steps. Each step is
  * limited in the number of pieces and in the length of their text, so that it doesn't block the window.
  */
-function countNext(
+function getNextRenderedCount(
   pieces: readonly TextPiece[],
   renderedCount: number,
   textLength: number,
@@ -100,7 +100,7 @@ export function GraduallyRenderedText({
 
   useEffect(() => {
     if (!isComplete) {
-      const nextCount = countNext(pieces, renderedCount, text.length);
+      const nextCount = getNextRenderedCount(pieces, renderedCount, text.length);
       return runWhenIdle(() => startTransition(() => setRenderedCount(nextCount)));
     }
     const showRealHeight = () => flushSync(() => setHasRealHeight(true));

@@ -86,7 +86,7 @@ const countedCalls = new WeakMap<ToolCall, CountedCall>();
  * Extracts the data about a tool call that a summary such as "Read 3 files, ran 2 commands" needs, for example the path
  * of the file that was read.
  */
-function countCall(call: ToolCall): CountedCall {
+function getSummaryDataOfCall(call: ToolCall): CountedCall {
   const cached = countedCalls.get(call);
   if (cached) return cached;
   const verb = call.display_verb ?? '';
@@ -117,7 +117,7 @@ export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategor
   const categories = new Map<ToolVerbCategory, ToolCategoryCount>();
   const countedFiles = new Set<string>();
   for (const call of calls) {
-    const { kind, verb, file, count, agent } = countCall(call);
+    const { kind, verb, file, count, agent } = getSummaryDataOfCall(call);
     let category = categories.get(kind);
     if (!category) {
       category = { kind, verb, count: 0, isOngoing: false, agents: new Set() };

@@ -93,7 +93,7 @@ function isInCalendarHeader(element: Element): boolean {
 }
 
 /** Returns an element and all its ancestors, from the element itself to the root of the page. */
-function boxesAround(element: Element): Element[] {
+function getElementAndAncestors(element: Element): Element[] {
   const boxes: Element[] = [];
   for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
   return boxes;
@@ -101,7 +101,9 @@ function boxesAround(element: Element): Element[] {
 
 function rowHeightOf(element: Element): number {
   const isDay = /^\d{1,2}$/.test(textOf(element)) && readTextOfSurroundingCalendar(element) !== '';
-  const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
+  const height = getElementAndAncestors(element).findIndex((box) =>
+    box.matches(isDay ? CALENDARS : ROWS),
+  );
   return Math.max(0, height);
 }
 
@@ -115,13 +117,14 @@ interface Row {
 }
 
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
-  const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
+  const parts = new Set(elements.map((each) => getElementAndAncestors(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
 }
 
 /** Returns the row of each element: its ancestor `height` levels up. Each row is named after its least common text. */
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
-  const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
+  const boxOf = (element: Element) =>
+    getElementAndAncestors(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readTextOfSurroundingCalendar(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
@@ -195,7 +198,7 @@ export class ElementIdentifier {
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     const [found = null] = same;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
-    const isInDetails = found && boxesAround(found)[rowHeight]?.matches(DETAILS);
+    const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
     return same.length > 1 || isOrdered || isInDetails ? null : found;
   }
 

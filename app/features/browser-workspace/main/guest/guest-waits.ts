@@ -4,7 +4,7 @@ import type { GuestContents } from '../../../../shell';
  * When a browser page is requested, the window has this much time to begin creating the page. After that, the main
  * process stops waiting for the page.
  */
-const ASKING_MS = 5000;
+const CREATION_START_TIMEOUT_MS = 5000;
 /**
  * The maximum time until a guest page that is being created is ready. It is long, because the first guest page of a
  * workspace has to start a browser.
@@ -39,11 +39,12 @@ export class GuestWaits {
       const startedAt = Date.now();
       const checkTimeout = () => {
         const isStarting = startedAt - (this.begunAt.get(workspaceId) ?? 0) < STARTING_MS;
-        const remainingMs = startedAt + (isStarting ? STARTING_MS : ASKING_MS) - Date.now();
+        const remainingMs =
+          startedAt + (isStarting ? STARTING_MS : CREATION_START_TIMEOUT_MS) - Date.now();
         if (remainingMs > 0) wait.timer = setTimeout(checkTimeout, remainingMs);
         else this.fail(key, `Browser guest registration timed out for tab ${tabId}.`);
       };
-      wait.timer = setTimeout(checkTimeout, ASKING_MS);
+      wait.timer = setTimeout(checkTimeout, CREATION_START_TIMEOUT_MS);
       this.waits.set(key, wait);
     });
     this.promises.set(key, promise);

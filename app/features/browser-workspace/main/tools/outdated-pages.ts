@@ -43,7 +43,7 @@ interface Page {
  * open connection to the server. The page must also have been loaded before the change at the time `since`. Otherwise,
  * it may have missed the notification.
  */
-async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
+async function receivesChangesFromServer(session: GuestDebugger, since: number): Promise<boolean> {
   const { result: loaded } = await session.send('Runtime.evaluate', {
     expression: 'performance.timing.loadEventEnd || Infinity',
   });
@@ -113,7 +113,7 @@ export class OutdatedPages {
    * The pages that aren't reloaded, because the user has entered text in them. The value is the revision of the
    * document that contains this text.
    */
-  private readonly kept = new WeakMap<GuestContents, number>();
+  private readonly revisionsWithUserInput = new WeakMap<GuestContents, number>();
   private readonly changes = new Map<string, Change>();
   private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();
   private readonly loads = new WeakMap<BrowserWorkspaceRecord, object>();
@@ -124,7 +124,7 @@ export class OutdatedPages {
   ) {}
 
   hasSkippedReload = (guest: GuestContents): boolean =>
-    this.kept.get(guest) === this.runtime.revision(guest);
+    this.revisionsWithUserInput.get(guest) === this.runtime.revision(guest);
 
   /** Records that project files may have changed. If this returns true, the caller must call `refresh`. */
   recordChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
@@ -177,7 +177,7 @@ export class OutdatedPages {
     const outdated: Page[] = [];
     for (const page of this.pagesOf(workspace)) {
       const isConnected = await withDebugger(page.guest, (session) =>
-        isConnectedToServer(session, since),
+        receivesChangesFromServer(session, since),
       );
       if (!isConnected) outdated.push(page);
     }
@@ -212,7 +212,7 @@ export class OutdatedPages {
       await session.send('Network.setCacheDisabled', { cacheDisabled: true });
       const loaded = await this.guests.load(workspace, tab, guest, tab.url, 'nobody');
       if (!loaded.ok && loaded.error === PAGE_ASKS_TO_STAY) {
-        this.kept.set(guest, this.runtime.revision(guest));
+        this.revisionsWithUserInput.set(guest, this.runtime.revision(guest));
         return true;
       }
       await evaluate(`scrollTo(${page.place})`);

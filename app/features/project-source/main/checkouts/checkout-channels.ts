@@ -63,7 +63,7 @@ async function describeCheckout(
     };
   }
   try {
-    if (intent === 'import') origins.noteImported(path);
+    if (intent === 'import') origins.recordOpenedExistingFolder(path);
     const isImported = origins.isImported(path);
     if (isImported) await assertHasRepository(path);
     const { checkout, repository, managed_source_eligible } =
@@ -74,7 +74,7 @@ async function describeCheckout(
         resolveGithubToken: async (name) => (await github?.repositoryToken(name)) ?? null,
       });
     if (isImported) {
-      origins.noteImported(checkout.local_path);
+      origins.recordOpenedExistingFolder(checkout.local_path);
       await assertHasRepository(checkout.local_path);
     }
     const isNew = !repository && origins.isCreatedIn(path, roots.registry.generation());

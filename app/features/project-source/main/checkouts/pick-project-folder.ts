@@ -90,7 +90,7 @@ export async function pickProjectFolder(
     if (!isFolder(root.path)) throw new Error('This is a file. Choose a project folder instead.');
     const isAllowed = await askIfGitMayStartPrograms(root.path, services, origins);
     if (!isAllowed) return CANCELED;
-    origins.notePicked(root);
+    origins.recordPickedFolder(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!hasGit && isBareRepository(root.path)) {
       throw new Error(

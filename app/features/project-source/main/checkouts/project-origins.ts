@@ -28,16 +28,17 @@ export class ProjectOrigins {
    * Records that the user has opened an existing folder as a project. Such a folder is only accepted if it has a git
    * repository.
    */
-  noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
+  recordOpenedExistingFolder = (folder: string): void =>
+    void this.imported.add(canonicalPathKey(folder));
 
   /**
    * Records that the user picked this folder. From then on, it counts as an existing folder, even if Vostrel created
    * it.
    */
-  notePicked(root: TrustedProjectRoot): void {
+  recordPickedFolder(root: TrustedProjectRoot): void {
     this.chosen = root;
     this.created.delete(canonicalPathKey(root.path));
-    this.noteImported(root.path);
+    this.recordOpenedExistingFolder(root.path);
   }
 
   /** Returns the path and identity of this folder if it is the one that the user picked last, otherwise null. */

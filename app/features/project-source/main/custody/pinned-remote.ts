@@ -29,7 +29,11 @@ const isSameUrl = (first: string, second: string) => sameRemote(first, second, {
  * Returns whether an address belongs to the repository: its path must be the repository's name. If the cloud service
  * has authorized the address, the path only has to end with this name.
  */
-function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
+function isAddressOfRepository(
+  address: string,
+  repository: string,
+  isAuthorized: boolean,
+): boolean {
   const { protocol, pathname } = new URL(address);
   if (protocol !== 'https:') return false;
   const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
@@ -58,7 +62,7 @@ export function findVostrelGitRemote(
     url !== undefined &&
     otherUrls.length === 0 &&
     isSameUrl(url, recordedUrl) &&
-    leadsTo(url, repository, authorizedUrl !== undefined);
+    isAddressOfRepository(url, repository, authorizedUrl !== undefined);
   if (isUnchanged) return { name, url };
   throw new Error(
     'The managed checkout remote is missing, ambiguous, or points to a different repository.',

@@ -17,7 +17,7 @@ const GIT_VARIABLE = 'GIT_SSL_CAINFO';
  * `VOSTREL_USERS_GIT_SSL_CAINFO`. If the application starts another instance of Vostrel, that instance can read the
  * user's value there.
  */
-const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
+const USERS_CERTIFICATE_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
 
 function readOrNothing(path: string): string {
@@ -43,7 +43,7 @@ export function createCertificateInstaller(
   // Whether `GIT_SSL_CAINFO` already points to the combined file. This is the case if another instance of Vostrel has
   // started this one.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
-  const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
+  const usersFile = isReplaced ? env[USERS_CERTIFICATE_VARIABLE] : currentFile;
 
   /** Writes the file synchronously, because the caller may run git immediately afterwards. */
   const updateCombinedFile = () => {
@@ -52,7 +52,7 @@ export function createCertificateInstaller(
       createOrVerifyPrivateFolder(folder);
       const text = `${readOrNothing(usersFile)}\n${readOrNothing(vostrelGitFile)}`;
       if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
-      env[USERS_VARIABLE] = usersFile;
+      env[USERS_CERTIFICATE_VARIABLE] = usersFile;
       env[GIT_VARIABLE] = combinedFile;
     } catch (error) {
       console.error('[custody] could not add to the certificates for git:', error);

@@ -58,7 +58,7 @@ const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publi
  * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing is blocked if it would also
  * push the user's own commits or uncommitted changes.
  */
-async function describeSentWork(workspace: string): Promise<string> {
+async function findReasonNotToPushToGitHub(workspace: string): Promise<string> {
   const isSentToExternalHost = async () => true;
   const userCommits = await findUserCommitsNeedingPushConsent(workspace, isSentToExternalHost);
   const { commits } = userCommits;
@@ -85,7 +85,7 @@ async function describeSentWork(workspace: string): Promise<string> {
  * commits and files.
  */
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
-  const refusal = isSentToGitHub ? await describeSentWork(workspace) : '';
+  const refusal = isSentToGitHub ? await findReasonNotToPushToGitHub(workspace) : '';
   if (refusal) return refusal;
   const isSentToExternalHost = async () => isSentToGitHub || hasExternalRemote(workspace);
   const files = await findUserFilesNeedingCommitConsent(workspace, isSentToExternalHost);

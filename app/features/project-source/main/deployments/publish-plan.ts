@@ -155,7 +155,7 @@ async function sortOwnFilesFirst(
 }
 
 /** Returns the user's own commits that merging this chat would also bring into the main branch. */
-async function findTakenAlong(
+async function findUserCommitsToMerge(
   workspace: string,
   branch: string,
   mainBranch: string,
@@ -176,7 +176,7 @@ async function findTakenAlong(
  * Returns the branch into which the folder's commits will be merged. Also lists which of these commits are the user's
  * own.
  */
-async function readMergeOutlook(
+async function findMergeTargetAndUserCommits(
   workspace: string,
   baseBranch: string | null,
 ): Promise<Pick<PublishPlan, 'mergesInto' | 'takesAlong'>> {
@@ -191,7 +191,7 @@ async function readMergeOutlook(
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong =
     userBranch && userBranch !== mainBranch
-      ? await findTakenAlong(workspace, userBranch, mainBranch)
+      ? await findUserCommitsToMerge(workspace, userBranch, mainBranch)
       : null;
   return { mergesInto: mainBranch, takesAlong };
 }
@@ -202,7 +202,7 @@ type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
  * Returns the user's own commits that would be pushed together with the chat's commits. Throws if the user has removed
  * some of these commits from their branch since the chat began.
  */
-async function findSentCommits(
+async function findUserCommitsToPush(
   workspace: string,
   isSent: IsSentToExternalHost,
 ): Promise<SentCommits> {
@@ -248,8 +248,8 @@ export async function readPublishPlan(
   const [isApp, changedFiles, mergeOutlook, sentCommits, areFilesSent] = await Promise.all([
     confirmPublishableBeforeBuild(workspace),
     listUncommittedChanges(workspace),
-    readMergeOutlook(workspace, baseBranch),
-    findSentCommits(workspace, getCheckResult),
+    findMergeTargetAndUserCommits(workspace, baseBranch),
+    findUserCommitsToPush(workspace, getCheckResult),
     hostCheck,
   ]);
   const changes =

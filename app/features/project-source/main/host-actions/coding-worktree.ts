@@ -144,7 +144,7 @@ async function selectCheckout(
  * Returns the metadata of a conversation in a folder without git. It doesn't have to be stored, because it is the same
  * for all conversations in this folder.
  */
-const plainFolder = (root: string) => ({
+const createMetadataForFolderWithoutGit = (root: string) => ({
   git: {
     mode: 'local',
     resolved_project_path: root,
@@ -284,7 +284,7 @@ async function ensureCodingWorktree(
 
   const currentPath = saved?.resolved_project_path || root;
   const checkout = await findCurrentCheckout(root, folder, currentPath, services, isForGuest);
-  if (!checkout) return plainFolder(root);
+  if (!checkout) return createMetadataForFolderWithoutGit(root);
   if (!isSameFolder(checkout.path, root)) {
     throw new Error(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',

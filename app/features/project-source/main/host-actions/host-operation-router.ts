@@ -75,7 +75,7 @@ const NO_CHANGES = new Map<string, object>([
  * Replaces the texts in a collaborator's request with null. Otherwise, a commit message could be generated from texts
  * that the user hasn't seen.
  */
-const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
+const WITHOUT_UNSEEN_TEXTS = { conversationTitle: null, latestUserText: null };
 
 /**
  * Runs the operations that the cloud service requests for a conversation's checkout on this computer. Never throws, but
@@ -149,7 +149,7 @@ export class HostOperationRouter {
       const run = async () => {
         const backUp = async () => this.services.backUp?.(conversationId);
         await verifyPullRequestDestination(root, operationName, payload, backUp);
-        const visiblePayload = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
+        const visiblePayload = guest ? { ...payload, ...WITHOUT_UNSEEN_TEXTS } : payload;
         return operation({ root, payload: visiblePayload, request, guest });
       };
       const mayUseSessions = payload.repositoryClientEnabled === true;

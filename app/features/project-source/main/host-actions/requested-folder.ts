@@ -30,7 +30,7 @@ export interface RequestedFolder {
 }
 
 /** Returns the project folder from which a new chat gets its worktree, or null if that folder isn't trusted. */
-function projectOf(
+function findTrustedProjectFolder(
   { host_runtime }: ConversationRecord,
   { isProjectRootRegistered }: CollaboratorFolderServices,
 ): string | null {
@@ -51,7 +51,7 @@ export async function findFolderForCollaboratorRequest(
     const projectFolder =
       operationName === 'project.provision_worktree'
         ? getTextOrEmpty(payload, 'projectPath') || null
-        : projectOf(conversation, services);
+        : findTrustedProjectFolder(conversation, services);
     return { place: 'none', root: projectFolder };
   }
 

@@ -48,7 +48,7 @@ export interface ReplacedUserFiles {
  * Finds uncommitted changes of the user that were copied to a chat's worktree, and later merged as part of the chat's
  * commits. Each entry consists of a file's name and the version that was copied.
  */
-async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
+async function findMergedUserChanges(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
     const changesOfUser = await readUserChanges(path).catch(() => null);
@@ -181,7 +181,7 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
  * Returns the name and the user's version of each uncommitted file that the merge would overwrite. Fails if overwriting
  * these files would lose changes that the merged commit doesn't contain.
  */
-async function findReplacedVersions(
+async function findUserFilesToOverwrite(
   folder: string,
   git: Git,
   states: FileStates,
@@ -195,7 +195,7 @@ async function findReplacedVersions(
 
   // The user's uncommitted version of a file may be overwritten if this version was copied to a chat, and the chat's
   // work has since been merged.
-  const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
+  const mergedChanges = await findMergedUserChanges(folder, git, states.merged);
   const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
   const unmergedNames = differingFiles.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
@@ -278,7 +278,13 @@ export async function fastForwardProjectFolder(
   const { versions, tree: files } = await storeUncommittedFilesAsGitObjects(projectFolder, names);
   const staged = await git(['write-tree']);
   const states = { head, files, merged: mergedCommit };
-  const replaced = await findReplacedVersions(projectFolder, git, states, versions, mergedVersions);
+  const replaced = await findUserFilesToOverwrite(
+    projectFolder,
+    git,
+    states,
+    versions,
+    mergedVersions,
+  );
   const stash =
     replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE) : null;
   try {

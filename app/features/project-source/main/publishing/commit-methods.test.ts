@@ -155,7 +155,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       progress() {},
       gitSettingsFor: async () => ({}),
       followMerge: async () => '',
-      changes: { recordStateBeforeCommand: async () => {} },
+      changes: { recordStateBeforeFirstCommand: async () => {} },
     };
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
     const answer = await shell?.run({ command }, around as unknown as ToolCallContext);

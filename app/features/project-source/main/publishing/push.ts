@@ -121,7 +121,12 @@ export const isFetchUrlUnchangedByGitSettings = async (
  * Returns whether git really fetches from and pushes to this address. Git's settings may replace the address with
  * another one.
  */
-async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
+async function isUrlUnchangedByGitSettings(
+  git: Git,
+  env: NodeJS.ProcessEnv,
+  listing: string,
+  url: string,
+) {
   if (!(await isFetchUrlUnchangedByGitSettings(git, env, url))) return false;
   const pushRules = parseGitSettings(listing).filter(({ key }) =>
     /^url\..*\.pushinsteadof$/is.test(key),
@@ -198,7 +203,7 @@ async function pushToTarget(
       frozen = copy.frozenCopy;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
-        const isKept = await isAddressKept(git, env, copy.configListing, address);
+        const isKept = await isUrlUnchangedByGitSettings(git, env, copy.configListing, address);
         if (!isKept) {
           return createIpcFailure('Git URL rules changed the authorized managed destination.');
         }

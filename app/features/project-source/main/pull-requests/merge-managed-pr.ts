@@ -15,7 +15,7 @@ type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: st
  * The error message if the connection was lost while Vostrel Git merged a pull request. The window shows the pull
  * request's new state as soon as Vostrel Git can be reached again.
  */
-const ANSWER_LOST =
+const MERGE_RESULT_UNKNOWN =
   'The connection to Vostrel Git was lost during the merge. Vostrel will show here whether this PR was merged.';
 
 /**
@@ -43,7 +43,7 @@ export async function mergeVostrelGitPr(
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };
   } catch (error) {
     const currentRecord = await host.read(number).catch(() => null);
-    if (!currentRecord) throw new Error(ANSWER_LOST);
+    if (!currentRecord) throw new Error(MERGE_RESULT_UNKNOWN);
     const target = { repository, branch: headBranch, base: baseBranch };
     if (!matchesPr(currentRecord, target)) throw error;
     const currentPr = convertVostrelGitPr(currentRecord, repository);

@@ -12,7 +12,7 @@ import { type HandoffWorkspace, runGitWithPaths } from './workspace';
 const MOST_BYTES = 100 * 1024 * 1024;
 const FILES_AT_ONCE = 64;
 /** In git's lists of files, the entries of submodules begin with this file mode. */
-export const SUBMODULE = '160000 ';
+export const SUBMODULE_ENTRY_PREFIX = '160000 ';
 
 export const KNOWN_AND_NEW = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
 
@@ -113,7 +113,7 @@ export async function assertRepository(workspace: HandoffWorkspace): Promise<voi
   await assertSupportedAttributes(workspace, paths);
   await assertNoLargeFile(root, paths);
   const staged = await workspace.list('ls-files', '--stage', '-z');
-  if (staged.some((entry) => entry.startsWith(SUBMODULE))) {
+  if (staged.some((entry) => entry.startsWith(SUBMODULE_ENTRY_PREFIX))) {
     throwHandoffError(
       'Submodules are not supported by GitHub handoff yet. Work locally for this repository.',
     );

@@ -7,7 +7,7 @@ import {
   assertClean,
   assertRepository,
   assertSupportedAttributes,
-  SUBMODULE,
+  SUBMODULE_ENTRY_PREFIX,
 } from './checkout-checks';
 import { fetchRevision } from './fetch-revision';
 import { throwHandoffError } from './handoff-error';
@@ -21,7 +21,7 @@ async function assertIncoming(workspace: HandoffWorkspace, commit: string): Prom
   const entries = await workspace.list('ls-tree', '-r', '-z', commit);
   const paths = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1));
   if (
-    entries.some((entry) => entry.startsWith(SUBMODULE)) ||
+    entries.some((entry) => entry.startsWith(SUBMODULE_ENTRY_PREFIX)) ||
     paths.some(couldCommittedFileContainSecrets)
   ) {
     throwHandoffError(

@@ -42,7 +42,7 @@ async function hasNoHistory(workspace: HandoffWorkspace): Promise<boolean> {
  * Throws an error if the checkout is already connected to a repository other than the project's repository on Vostrel
  * Git, because only the user can resolve that.
  */
-async function assertDestination({ ask, host }: HandoffWorkspace): Promise<void> {
+async function assertNotConnectedToOtherRepository({ ask, host }: HandoffWorkspace): Promise<void> {
   const setting = (name: string) => ask('config', '--local', '--get', name);
   const [name, url, remotes] = [
     await setting('vostrel.remote'),
@@ -93,7 +93,7 @@ export async function connectHandoffFolderToVostrelGit(
   } else {
     await makeRepository(workspace);
   }
-  await assertDestination(workspace);
+  await assertNotConnectedToOtherRepository(workspace);
   await connectToVostrelGit(root, connection, gitPath);
   // Import the old history only into a main checkout. In a linked worktree, `.git` is a file, and its repository
   // already has a history.

@@ -75,7 +75,8 @@ export class PreviewLogs {
     this.setSensitiveValues(workspaceId, [...current, ...values]);
   }
 
-  longestSecret = (workspaceId: string): number => this.redactions.get(workspaceId)?.longest ?? 0;
+  longestSecret = (workspaceId: string): number =>
+    this.redactions.get(workspaceId)?.longestFormLength ?? 0;
 
   format(workspaceId: string, texts: readonly string[]): string[] {
     const lines = texts.flatMap((text) => text.split(/\r?\n/)).filter((line) => line !== '');

@@ -103,7 +103,7 @@ export class PreviewServer {
    * Starts the server and returns the resulting state, which contains the error if the server couldn't be started.
    */
   run(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
-    const isCurrent = this.createCancellationCheck();
+    const isCurrent = this.createIsCurrentCheck();
     return this.next(() => this.runNow(config, isCurrent));
   }
 
@@ -114,7 +114,7 @@ export class PreviewServer {
 
   restart(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     this.cancel();
-    const isCurrent = this.createCancellationCheck();
+    const isCurrent = this.createIsCurrentCheck();
     return this.next(async () => {
       await this.stopNow();
       return this.runNow(config, isCurrent);
@@ -125,7 +125,7 @@ export class PreviewServer {
   async status(config: PreviewConfig): Promise<PreviewRuntimeRecord> {
     const { attached } = this;
     if (!attached || this.record.phase !== 'running') return this.record;
-    const isCurrent = this.createCancellationCheck();
+    const isCurrent = this.createIsCurrentCheck();
     const isReady = await this.isAttachedReady(attached, config);
     if (isReady || !isCurrent() || this.attached !== attached) return this.record;
     this.attached = null;
@@ -144,7 +144,7 @@ export class PreviewServer {
   }
 
   /** Returns a function that returns true until `cancel` is called. */
-  private createCancellationCheck(): () => boolean {
+  private createIsCurrentCheck(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
   }

@@ -44,7 +44,7 @@ const find = async () => {
 };
 
 /** Lists committed files that need the user's consent to be pushed, because they contain the user's own changes. */
-async function filesOf(): Promise<string[]> {
+async function listFilesNeedingPushConsent(): Promise<string[]> {
   const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
 }
@@ -345,7 +345,7 @@ it('the user is asked about files from their unpushed commits, even if the agent
   ];
   for (const [script, ownFiles] of scripts) {
     await inShell(`git reset -q --hard before; ${script}`);
-    expect([script, await filesOf()]).toEqual([script, ownFiles]);
+    expect([script, await listFilesNeedingPushConsent()]).toEqual([script, ownFiles]);
   }
   await inShell('git reset -q --hard before; git reset -q --soft origin/main');
   expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
@@ -383,9 +383,9 @@ it('the user is asked about their uncommitted files if the agent has committed c
   await inShell('git add -A; git commit -qm All; echo 1 > new.txt; git commit -qam Own');
   const ownFiles = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
   const reworked = ['elsewhere.txt', 'reworked.txt'];
-  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
+  expect(await listFilesNeedingPushConsent()).toEqual([...ownFiles, ...reworked].sort());
   await inShell('git rm -q begun.txt; git commit -qm Gone');
-  expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
+  expect(await listFilesNeedingPushConsent()).toEqual([...ownFiles, ...reworked].sort());
   // Pushing the chat requires no consent for files that the user has already pushed to any branch.
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', ...ownFiles);
@@ -393,9 +393,9 @@ it('the user is asked about their uncommitted files if the agent has committed c
   await writeFile(join(project, 'begun.txt'), 'done');
   await inProject('commit', '-qm', 'Done', 'begun.txt');
   await inProject('push', '-q', 'origin', 'feature');
-  expect(await filesOf()).toEqual(reworked);
+  expect(await listFilesNeedingPushConsent()).toEqual(reworked);
   await inChat('push', '-q', 'origin', 'vostrel/chat');
-  expect(await filesOf()).toEqual([]);
+  expect(await listFilesNeedingPushConsent()).toEqual([]);
 });
 
 it("pushing a chat requires consent for the user's uncommitted file if the agent has included the file in a merge commit", async () => {
@@ -408,7 +408,7 @@ it("pushing a chat requires consent for the user's uncommitted file if the agent
   await runGit(['push', '-q'], colleague);
   await inShell('git fetch -q; git merge -q --no-commit --no-ff origin/main');
   await inShell('git add -A; git commit -qm Merged');
-  expect(await filesOf()).toEqual(['begun.txt']);
+  expect(await listFilesNeedingPushConsent()).toEqual(['begun.txt']);
 });
 
 it.each(['this chat', 'another chat'])(

@@ -10,13 +10,14 @@ import { run } from '../run-command';
 import { copyUncommittedFiles, readPathsFromGitOutput } from './carry-changes';
 
 /** Matches git settings that can change where git looks for hooks. */
-const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
+const HOOK_LOCATION_SETTINGS =
+  /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|includeif\..*)$/;
 
 export interface ProjectHooks {
   /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
   /** False only if the project certainly has no post-checkout hook. */
-  mayFollowCheckout: boolean;
+  mayHavePostCheckoutHook: boolean;
 }
 
 /** Finds the folder with the project's hooks, and checks whether the project might have a post-checkout hook. */
@@ -32,9 +33,9 @@ export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {
     folder: isInside ? hooksFolder : null,
-    mayFollowCheckout:
+    mayHavePostCheckoutHook:
       // With one of these settings, git may run hooks that aren't in the default folder `.git/hooks`.
-      settings.some(({ key }) => LEADS_TO_HOOKS.test(key)) ||
+      settings.some(({ key }) => HOOK_LOCATION_SETTINGS.test(key)) ||
       existsSync(join(common, 'hooks/post-checkout')),
   };
 }

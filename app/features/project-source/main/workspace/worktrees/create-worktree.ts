@@ -501,7 +501,7 @@ export async function createOrRepairWorktree(
     );
     const { path, branch } = made;
     await copyHooksIgnoredByGit(folder, path, hooks);
-    if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
+    if (hooks.mayHavePostCheckoutHook) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
       request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await storeBase(folder, branch, baseBranch);
