@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
+import { chooseProject } from './sidebar-steps';
+import { signIn } from './signed-in-window';
 
 let cloud: TestCloud;
 let application: TestApplication;
@@ -52,4 +54,26 @@ it('saved projects and chats are displayed without the cloud service, and update
   const callAgain = await callAsHost();
   await callAgain('PATCH', `/chat/conversations/${id}`, { title: 'Mend the taxes' });
   await page.getByText('Mend the taxes').waitFor();
+});
+
+it('without the cloud service, the chats of all projects that the user has opened are displayed', async () => {
+  const call = await callAsHost();
+  for (const name of ['Checkout', 'Catalog']) {
+    const { id: project_id } = await call('POST', '/projects', { name });
+    const { id } = await call('POST', '/chat/conversations', { project_id });
+    await call('PATCH', `/chat/conversations/${id}`, { title: `Improve the ${name}` });
+  }
+  const first = await signIn(application, cloud);
+  for (const name of ['Checkout', 'Catalog', 'Checkout']) {
+    await chooseProject(first, name);
+    await first.getByText(`Improve the ${name}`).waitFor();
+  }
+
+  await application.stop();
+  await cloud.interrupt();
+  await application.resume();
+  const page = await application.page();
+  await page.getByText('Improve the Checkout').waitFor();
+  await chooseProject(page, 'Catalog');
+  await page.getByText('Improve the Catalog').waitFor();
 });

@@ -156,6 +156,46 @@ describe('fetchWithOfflineCache for a read request', () => {
   });
 });
 
+describe('the saved copies of the sidebar’s lists of chats', () => {
+  const section = (kind: string, project_id: string, ...items: string[]) => ({
+    kind,
+    project_id,
+    items,
+    total: items.length,
+    next_cursor: null,
+  });
+  const pinned = section('pinned', 'shop', 'c1');
+  const garden = section('recent', 'garden', 'c2');
+  const getPath = (...projects: string[]) =>
+    `/chat/sidebar?limit=20${projects.map((id) => `&expanded_project_id=${id}`).join('')}&pinned_project_id=shop`;
+  const offline = new Error('offline');
+
+  it('contain the latest chats of each project, even if they were never requested together', async () => {
+    const load = (path: string, sections: object[], visible_conversation_counts: object) =>
+      fetchPath(path, reply({ sections, visible_conversation_counts }));
+    const older = section('recent', 'shop', 'c1');
+    const newer = section('recent', 'shop', 'c3', 'c1');
+    await load(getPath('shop'), [pinned, older], { shop: 1, garden: 0 });
+    await load(getPath('shop', 'garden'), [pinned, newer, garden], { shop: 2, garden: 1 });
+
+    expect(await fetchPath(getPath('shop'), offline)).toMatchObject({
+      isSaved: true,
+      body: { sections: [pinned, newer], visible_conversation_counts: { shop: 2 } },
+    });
+    expect((await fetchPath(getPath('garden', 'shop', 'unknown'), offline)).body).toEqual({
+      sections: [pinned, garden, newer],
+      visible_conversation_counts: { garden: 1, shop: 2 },
+    });
+    await fetchPath('/chat/conversations/c1', reply({}, 404));
+    await expect(fetchPath(getPath('shop'), offline)).rejects.toThrow('offline');
+  });
+
+  it('are still found if an earlier version of the application has saved them', async () => {
+    saveCopies(getPath('shop'));
+    expect((await fetchPath(getPath('shop'), offline)).body).toBe(getPath('shop'));
+  });
+});
+
 describe('the saved copy of a chat’s messages', () => {
   it('is returned for an offline request, regardless of the request’s “limit” parameter', async () => {
     const offline = new Error('offline');

@@ -18,6 +18,11 @@ import {
   removeQueryString,
 } from './offline-cache-key';
 import { type OfflineReadCache, offlineReadCache } from './offline-read-store';
+import {
+  getSidebarListPaths,
+  joinSidebarResponses,
+  splitSidebarResponse,
+} from './offline-sidebar-lists';
 import { API_BASE_URL } from './window-settings';
 
 export interface CachedRequest {
@@ -120,11 +125,33 @@ async function sendChange(method: string, send: Send, access: CacheAccess): Prom
   return response;
 }
 
+/**
+ * Saves the response to a read request. The sidebar's lists of chats are saved separately, because it requests them in
+ * many combinations. Otherwise, an old copy of one combination would hide newer chats.
+ */
+async function writeCopy({ path, cache, key, userId }: CacheAccess, text: string): Promise<void> {
+  if (getSidebarListPaths(path).length === 0) return cache.write(key, text);
+  const lists = splitSidebarResponse(text);
+  await Promise.all(
+    lists.map((list) => cache.write(getAccountPrefix(userId) + list.path, list.text)),
+  );
+}
+
+/** Returns a response with those of the requested lists that are saved. Returns undefined if there are none. */
+async function readSidebarLists({ path, cache, userId }: CacheAccess): Promise<string | undefined> {
+  const lists = await Promise.all(
+    getSidebarListPaths(path).map((listPath) => cache.read(getAccountPrefix(userId) + listPath)),
+  );
+  const savedLists = lists.filter((list) => list !== undefined);
+  return savedLists.length > 0 ? joinSidebarResponses(savedLists) : undefined;
+}
+
 /** Returns the saved copy of a response, or null if there is none. Deletes a copy that isn't valid JSON. */
 async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
   let copyKey = key;
-  let text = await cache.read(key);
+  // Earlier versions of the application saved the sidebar's responses under their own keys.
+  let text = (await readSidebarLists(access)) ?? (await cache.read(key));
   // This endpoint's response may still be stored under the key that earlier versions of the application used.
   if (text === undefined && isLatestChatCommandsEndpoint(path)) {
     copyKey = `${key}?limit=50`;
@@ -202,7 +229,7 @@ export async function fetchWithOfflineCache(
       JSON.parse(text);
       if (!isChatCommandsEndpoint(path) && !signal?.aborted) {
         await writeQueue.run(key, async () => {
-          if (getGeneration(key) === generation && isSameAccount()) await cache.write(key, text);
+          if (getGeneration(key) === generation && isSameAccount()) await writeCopy(access, text);
         });
       }
     } else if (response.status === 401 || response.status === 403) {
