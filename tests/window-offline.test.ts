@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { TestApplication, TestCloud } from './application-fixture';
-import { chooseProject } from './sidebar-steps';
+import { chooseProject, openSettings } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 
 let cloud: TestCloud;
@@ -76,4 +76,22 @@ it('without the cloud service, the chats of all projects that the user has opene
   await page.getByText('Improve the Checkout').waitFor();
   await chooseProject(page, 'Catalog');
   await page.getByText('Improve the Catalog').waitFor();
+});
+
+it('the settings say that the models could not be loaded, and list them when the cloud service is available again', async () => {
+  const first = await signIn(application, cloud);
+  await first.getByRole('button', { name: 'Account menu' }).waitFor();
+
+  await application.stop();
+  await cloud.interrupt();
+  await application.resume();
+  const page = await application.page();
+  await openSettings(page);
+  await page.getByRole('button', { name: 'Models', exact: true }).click();
+  const message = page.getByText('Could not load models. Try again.');
+  await message.waitFor();
+
+  await cloud.resume();
+  await page.getByRole('switch', { name: 'Rehearsal (no AI)' }).waitFor();
+  await message.waitFor({ state: 'detached' });
 });

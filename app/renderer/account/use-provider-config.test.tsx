@@ -54,6 +54,20 @@ it('refreshes the list of AI providers regularly, and keeps the last one after a
   expect(result.current.availableProviders).toBe(availableProviders);
 });
 
+it('reports a failure until the AI providers are loaded, also while the request is repeated', async () => {
+  answer = createServiceResponse({}, 500);
+  const { result } = renderHook(useProviderConfig, { wrapper });
+  expect(result.current.haveProvidersFailed).toBe(false);
+  await pass(100);
+  expect(result.current.haveProvidersFailed).toBe(true);
+
+  answer = new Promise((resolve) => setTimeout(resolve, 6000, readiness('success')));
+  await pass(5000);
+  expect([reads(), result.current.haveProvidersFailed]).toEqual([2, true]);
+  await pass(2000);
+  expect(result.current).toMatchObject({ haveProvidersFailed: false, providersLoaded: true });
+});
+
 const Reader = () => String(useProviderConfig().providersLoaded);
 
 it('loads the providers with one request for all components, even if one is added a little later', async () => {

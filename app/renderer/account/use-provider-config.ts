@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo } from 'react';
-import { getRetryInterval } from '../services/cloud/account-query-client';
+import { getRetryInterval, isFailing } from '../services/cloud/account-query-client';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import {
@@ -41,12 +41,14 @@ function getRefreshInterval(config: ProviderConfig | undefined): number {
 
 /** Returns the AI providers and models that the user can use. */
 export function useProviderConfig() {
-  const { data, error, isFetching, refetch } = useQuery({
+  const query = useQuery({
     queryKey: QUERY_KEY,
     queryFn: readProviderConfig,
     staleTime: SHORT_REFRESH_INTERVAL_MS,
-    refetchInterval: (query) => getRetryInterval(query) || getRefreshInterval(query.state.data),
+    refetchInterval: (current) =>
+      getRetryInterval(current) || getRefreshInterval(current.state.data),
   });
+  const { data, error, isFetching, refetch } = query;
   useEffect(() => {
     // Doesn't cancel a running request, because several components call this at the same time.
     const read = () => void refetch({ cancelRefetch: false });
@@ -66,6 +68,8 @@ export function useProviderConfig() {
     readiness: data?.readiness ?? null,
     availableProviders,
     providersLoaded: data !== undefined,
+    /** Whether nothing is loaded yet, because the requests fail. */
+    haveProvidersFailed: data === undefined && isFailing(query),
     isLoading: isFetching && !data,
     error,
     async refreshCredentialState(): Promise<CredentialReadiness | null> {

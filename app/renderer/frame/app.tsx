@@ -155,6 +155,7 @@ export function App() {
           settingsProps={{
             ...settings,
             availableProviders: providers.availableProviders,
+            haveProvidersFailed: providers.haveProvidersFailed,
             readiness: providers.readiness,
             onCredentialStateChanged: providers.refreshCredentialState,
             onConversationsChanged: invalidateSidebar,

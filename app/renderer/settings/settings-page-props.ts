@@ -29,6 +29,8 @@ export interface SettingsPageProps {
   onBackToChat(): void;
   reconnectRequest: ReconnectRequest | null;
   availableProviders: ProviderAvailability;
+  /** Whether the providers and models couldn't be loaded. The page keeps trying to load them. */
+  haveProvidersFailed: boolean;
   /** Null until it is loaded. */
   readiness: CredentialReadiness | null;
   /** Loads the available providers and models again after API keys or connected accounts have changed. */

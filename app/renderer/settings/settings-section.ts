@@ -4,6 +4,7 @@ import type { SettingsPageProps, SettingsSectionId } from './settings-page-props
 
 type PageInputs =
   | 'availableProviders'
+  | 'haveProvidersFailed'
   | 'onConversationsChanged'
   | 'onCredentialStateChanged'
   | 'readiness'

@@ -24,7 +24,13 @@ const availableProviders = {
   model_catalog: [model('gpt'), model('mini'), model('hidden', { user_selectable: false })],
 } as ProviderAvailability;
 
-function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPreferencesState>) {
+const onCredentialStateChanged = vi.fn();
+
+function show(
+  enabled_model_ids: string[] | undefined,
+  changes: Partial<UserPreferencesState>,
+  haveProvidersFailed = false,
+) {
   const preferences = {
     ...defaultUserPreferences,
     enabled_model_ids,
@@ -38,7 +44,11 @@ function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPref
   const state = { preferences, refreshPreferences, ...known, ...changes };
   render(
     <UserPreferencesContext value={state as UserPreferencesState}>
-      <ModelsSettings availableProviders={availableProviders} />
+      <ModelsSettings
+        availableProviders={availableProviders}
+        haveProvidersFailed={haveProvidersFailed}
+        onCredentialStateChanged={onCredentialStateChanged}
+      />
     </UserPreferencesContext>,
   );
   return screen.getAllByRole<HTMLButtonElement>('switch');
@@ -89,4 +99,10 @@ it.each([
 ])('the switches for all models are disabled if %s', (_case, enabled, changes, words) => {
   expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
   expect(screen.getByText(words, { exact: false })).toBeTruthy();
+});
+
+it('“Retry” loads the models again if they could not be loaded', async () => {
+  show(['gpt'], {}, true);
+  await userEvent.click(screen.getByRole('button', { name: 'Retry' }));
+  expect(onCredentialStateChanged).toHaveBeenCalledOnce();
 });

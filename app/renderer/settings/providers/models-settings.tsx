@@ -8,7 +8,12 @@ import { ModelVisibilityList } from './model-visibility-list';
 /** Lets the user choose which models are offered. */
 export function ModelsSettings({
   availableProviders: { model_catalog },
-}: Pick<SettingsSectionProps, 'availableProviders'>) {
+  haveProvidersFailed,
+  onCredentialStateChanged,
+}: Pick<
+  SettingsSectionProps,
+  'availableProviders' | 'haveProvidersFailed' | 'onCredentialStateChanged'
+>) {
   const { preferences, savePreferences, refreshPreferences, hasResolved, error, isUsingFallback } =
     useUserPreferences();
   const { enabled_model_ids } = preferences;
@@ -41,7 +46,11 @@ export function ModelsSettings({
     model_catalog.filter(({ user_selectable }) => user_selectable !== false),
     (model) => pending?.[model.model_id] ?? isModelEnabled(model, { enabled_model_ids }),
   );
-  const loadError = error && 'Could not load models. Try again.';
+  const loadError = error || haveProvidersFailed ? 'Could not load models. Try again.' : null;
+  const retryLoading = () => {
+    refreshPreferences().catch(() => {});
+    void onCredentialStateChanged();
+  };
   return (
     <ModelVisibilityList
       groups={groups}
@@ -49,11 +58,7 @@ export function ModelsSettings({
       isLocked={!isSupported || !isKnown}
       isSaving={pending !== null}
       error={hasFailed ? 'Could not save models. Try again.' : loadError}
-      retry={
-        loadError && !hasFailed
-          ? { label: 'Retry', onClick: () => void refreshPreferences().catch(() => {}) }
-          : undefined
-      }
+      retry={loadError && !hasFailed ? { label: 'Retry', onClick: retryLoading } : undefined}
       onToggle={(modelId, isEnabled) => void toggle(modelId, isEnabled)}
     />
   );
