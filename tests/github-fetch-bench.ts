@@ -6,7 +6,7 @@ import { createGitHubCommands } from '../app/features/project-source/main/custod
 import { GitHubProjectCredentials } from '../app/features/project-source/main/custody/github/project-credentials';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { setProviderOfGitNetworkVariables } from '../base/node/git/network-environment';
+import { registerGitEnvironmentProvider } from '../base/node/git/network-environment';
 import { readGitHubAppSettings } from '../local/cloud/github/github-app';
 import { connectSimulatedAgentRuntime } from '../local/cloud/test-clients';
 import { startTestService, type TestCaller } from '../local/cloud/test-service';
@@ -76,7 +76,7 @@ export async function measureGitHubFetch(): Promise<number> {
       ann,
       ada,
     );
-    uninstall = setProviderOfGitNetworkVariables(githubGitCommandEnvironment);
+    uninstall = registerGitEnvironmentProvider(githubGitCommandEnvironment);
     await runGit(['push', '-q', 'origin', 'main'], work, { gitPath: 'git' });
 
     const { token } = await commandCredential({ cwd: work, purpose: 'read' });

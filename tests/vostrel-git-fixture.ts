@@ -3,9 +3,9 @@ import type { ManagedCustodyState } from '../app/features/project-source/contrac
 import { ForgeCredentialBroker } from '../app/features/project-source/main/custody/credential-broker';
 import { ForgeCustodyService } from '../app/features/project-source/main/custody/custody-service';
 import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
-import { createCertificateInstaller } from '../app/features/project-source/main/custody/trusted-certificate';
+import { createVostrelGitCertificateInstaller } from '../app/features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
-import { getAccountPaths } from '../app/main/credentials/account-paths';
+import { createAccountFilePathGetters } from '../app/main/credentials/account-paths';
 
 interface Person {
   accessToken: string;
@@ -36,7 +36,7 @@ export async function startBackups(address: string, home: string, scripts: strin
   const client = new ForgeCustodyClient({
     apiBaseUrl: address,
     getAuth: () => person,
-    trustCertificate: createCertificateInstaller(home),
+    trustCertificate: createVostrelGitCertificateInstaller(home),
   });
   const broker = new ForgeCredentialBroker({
     client,
@@ -48,7 +48,7 @@ export async function startBackups(address: string, home: string, scripts: strin
   const service = new ForgeCustodyService({
     client,
     getAuth: () => person,
-    checkpointRepositoryPath: getAccountPaths(home).checkpointRepositoryPath,
+    checkpointRepositoryPath: createAccountFilePathGetters(home).checkpointRepositoryPath,
     onState: () => {},
     debounceMs: 0,
     initializeCheckout: ({ projectPath, ...checkout }) =>

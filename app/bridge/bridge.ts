@@ -2,7 +2,7 @@
  * Creates `window.DesktopBridge`, through which the page communicates with the main process. This script runs in the
  * window's top document before the page's own scripts, and is the only one that can access the IPC channels directly.
  */
-import { getWindowPageConnection } from '../shell/page/transport';
+import { getMainProcessConnection } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
 import { reportPageErrorsAndLongTasks } from './page-diagnostics';
 import { enableRestartButton } from './restart-button';
@@ -13,7 +13,7 @@ function readPlatform({ platform }: Navigator): string {
   return platform.startsWith('Win') ? 'win32' : 'linux';
 }
 
-const endpoint = getWindowPageConnection();
+const endpoint = getMainProcessConnection();
 reportPageErrorsAndLongTasks(endpoint, window);
 Object.defineProperty(window, 'DesktopBridge', {
   value: buildDesktopBridge(endpoint, readPlatform(navigator)),

@@ -5,7 +5,7 @@ import type { GitActionViewEvent } from '../features/project-source/contract/git
 import { loginErrorChannels } from '../shared/channels/auth';
 import { backendChannels } from '../shared/channels/backend';
 import { fileWatchChannels } from '../shared/channels/files';
-import { createFakeBridge } from './fake-bridge';
+import { createFakeDesktopBridge } from './fake-bridge';
 
 const ACTIVATION_URL = getGitHubDeviceActivationUrl('github.com');
 
@@ -13,7 +13,7 @@ const waitForPendingPromises = () => new Promise((resolve) => setTimeout(resolve
 
 describe('requests from the window to the main process', () => {
   it('contain exactly the parameters that the called API method defines', async () => {
-    const { bridge, sent } = createFakeBridge();
+    const { bridge, sent } = createFakeDesktopBridge();
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
@@ -51,7 +51,7 @@ describe('requests from the window to the main process', () => {
 
 describe('event subscriptions', () => {
   it('stay active if another listener unsubscribes from the same event', () => {
-    const { bridge, emit } = createFakeBridge();
+    const { bridge, emit } = createFakeDesktopBridge();
     const first = vi.fn();
     const second = vi.fn();
     const end = bridge.onReady(first);
@@ -68,7 +68,7 @@ describe('login errors', () => {
   const envelope = { id: 'e1', error: { code: 'auth_failed' as const } };
 
   it('are reported only once, even if the main process sends an error twice', async () => {
-    const { bridge, answer, emit, sent } = createFakeBridge();
+    const { bridge, answer, emit, sent } = createFakeDesktopBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
     bridge.auth.onLoginError(listener);
@@ -79,7 +79,7 @@ describe('login errors', () => {
   });
 
   it('are ignored if their data is invalid or the window has unsubscribed', async () => {
-    const { bridge, answer, emit, sent } = createFakeBridge();
+    const { bridge, answer, emit, sent } = createFakeDesktopBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
     const end = bridge.auth.onLoginError(listener);
@@ -101,7 +101,7 @@ describe('login errors', () => {
 
 describe('subscriptions to file and git changes', () => {
   it('receive only the file changes with their own subscription id', async () => {
-    const { bridge, answer, emit, sent, listenerCount } = createFakeBridge();
+    const { bridge, answer, emit, sent, listenerCount } = createFakeDesktopBridge();
     let count = 0;
     answer(fileWatchChannels.subscribe, () => ({
       success: true as const,
@@ -120,7 +120,7 @@ describe('subscriptions to file and git changes', () => {
   });
 
   it("fail with the main process's error message, or with a default message if the main process sent none", async () => {
-    const { bridge, answer, listenerCount } = createFakeBridge();
+    const { bridge, answer, listenerCount } = createFakeDesktopBridge();
     answer(fileWatchChannels.subscribe, () => ({
       success: false as const,
       error: 'Not a project file.',
@@ -143,7 +143,7 @@ describe('subscriptions to file and git changes', () => {
   });
 
   it('receive all git status updates in order, even if one arrives before the subscription is complete', async () => {
-    const { bridge, answer, emit } = createFakeBridge();
+    const { bridge, answer, emit } = createFakeDesktopBridge();
     const emitSnapshot = (subscriptionId: string, scopeKey: string) =>
       emit(PROJECT_SOURCE_IPC.gitActionViewEvent, {
         subscriptionId,
@@ -163,7 +163,7 @@ describe('subscriptions to file and git changes', () => {
 
 describe('events of the GitHub connection', () => {
   it('reach the page only if their data is valid', () => {
-    const { bridge, emit } = createFakeBridge();
+    const { bridge, emit } = createFakeDesktopBridge();
     const provider = vi.fn();
     bridge.githubIntegration.onSourceProviderChanged(provider);
     for (const value of ['github', 'gitlab', undefined, 'vostrel']) {

@@ -46,7 +46,7 @@ export interface FakeBridge {
 }
 
 /** Creates a bridge for tests. The test defines the responses with `answer`. All other requests fail. */
-export function createFakeBridge(): FakeBridge {
+export function createFakeDesktopBridge(): FakeBridge {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Set<Handler>>();
   const sent: FakeBridge['sent'] = [];

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { getErrorMessage } from '../../base/common/message-of';
 import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
 import { runChildProcessesThroughLauncher } from '../../base/node/program-launcher';
-import { restrictNewServersToCurrentUser } from '../../base/node/visitor-guard';
+import { blockOtherUsersFromNodeServers } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
@@ -12,7 +12,7 @@ preventCrashWhenStandardOutputCloses();
 
 const scriptFolder = import.meta.dirname;
 runChildProcessesThroughLauncher(join(scriptFolder, 'program-launcher.js'));
-restrictNewServersToCurrentUser(join(scriptFolder, 'visitor-guard.cjs'));
+blockOtherUsersFromNodeServers(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

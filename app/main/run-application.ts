@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
-import { logAndPrintInTerminal } from '../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../base/node/start-script-messages';
 import { isLoopbackUrl } from '../shared/loopback-url';
 import {
   createScriptThatDefinesWindowSettings,
@@ -65,7 +65,7 @@ export async function runApplication(
     const isLoss = await losesWords();
     if (getForcedQuitSignal().aborted) {
       if (!isLoss) return true;
-      logAndPrintInTerminal(
+      writeToLogAndTerminal(
         'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
       );
     }
@@ -115,7 +115,7 @@ export async function runApplication(
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
   const serviceLabel = `Cloud service${isLoopbackUrl(apiBaseUrl) ? ' on this computer' : ''}`;
-  logAndPrintInTerminal(`Data folder: ${userDataPath}. ${serviceLabel}: ${redactUrl(apiBaseUrl)}`);
+  writeToLogAndTerminal(`Data folder: ${userDataPath}. ${serviceLabel}: ${redactUrl(apiBaseUrl)}`);
   const services = createApplicationServices(SERVICES, {
     shell,
     diagnostics,

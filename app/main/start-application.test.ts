@@ -12,7 +12,7 @@ import { desktopSetupChannels } from '../shared/channels/desktop-setup';
 import { keptTextChannels } from '../shared/channels/kept-texts';
 import { windowChannels } from '../shared/channels/window';
 import { windowClosingChannels } from '../shared/channels/window-closing';
-import { createFakeShell, type FakeShell } from '../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../shell/fake';
 import { resolveAppProtocolScheme } from './release-configuration';
 import { runApplication } from './run-application';
 // Imports the services in advance, so that the first test doesn't have to wait for them.
@@ -36,10 +36,10 @@ afterEach(async () => {
 
 async function start(
   env: Environment = {},
-  prepare: (shell: FakeShell) => void = () => {},
+  prepare: (shell: FakeDesktopShell) => void = () => {},
   whileOpening: (signals: EventEmitter) => void = () => {},
 ) {
-  const shell = createFakeShell({
+  const shell = createFakeDesktopShell({
     applicationFolder: folder,
     applicationDataFolder: folder,
     homeFolder: folder,

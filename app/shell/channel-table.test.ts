@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { createMessageChannel, createRequestChannel } from '../shared/channels/channel';
 import { matchesUrlPattern } from './address-pattern';
-import { createFakeShell } from './fake';
+import { createFakeDesktopShell } from './fake';
 
 const add = createRequestChannel<[left: number, right: number], number>('test:add', 2);
 const guestOnly = createRequestChannel<[], string>('test:guest-only', 0, 'guest');
@@ -11,7 +11,7 @@ afterEach(() => vi.restoreAllMocks());
 
 describe('IPC channels', () => {
   it('call the handler that was registered last', async () => {
-    const shell = createFakeShell();
+    const shell = createFakeDesktopShell();
     const removeFirst = shell.channels.handle(add, (_sender, left, right) => left + right);
     expect(await shell.call(add, 1, 2)).toBe(3);
     const removeSecond = shell.channels.handle(add, () => {
@@ -26,7 +26,7 @@ describe('IPC channels', () => {
 
   it('reject requests and messages from pages that may not use them', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-    const shell = createFakeShell();
+    const shell = createFakeDesktopShell();
     shell.channels.handle(guestOnly, ({ contents }) => contents.kind);
     const window = shell.windows.create({ title: '', width: 1, height: 1 });
     const guest = window.contents.attachGuest({ partition: 'one' });

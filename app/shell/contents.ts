@@ -102,7 +102,7 @@ interface Contents {
 }
 
 /** The attributes of a guest element that a page has added to its document. */
-export interface GuestRequest {
+export interface WebviewRequest {
   source: string;
   partition: string;
   allowsPopups: boolean;
@@ -113,7 +113,7 @@ export type PageEvents = ContentsEvents & {
    * The page has added a guest element. If a listener calls `preventDefault()`, the element gets no guest
    * page.
    */
-  'guest-requested': [Preventable, GuestRequest];
+  'guest-requested': [Preventable, WebviewRequest];
   'guest-attached': [GuestContents];
 };
 

@@ -2,7 +2,7 @@
  * The messages between a guest element in the window's page, the main process, and the guest script, which
  * runs inside the guest page.
  */
-import type { GuestRequest } from './contents';
+import type { WebviewRequest } from './contents';
 
 /** The bits for modifier keys in the browser's debugging protocol. */
 export const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
@@ -66,7 +66,7 @@ export interface CopiedContent {
 }
 
 export type MessageFromGuestElement =
-  | ({ kind: 'attach' } & GuestRequest)
+  | ({ kind: 'attach' } & WebviewRequest)
   /** Requests an overlay view, which is a page that the main process shows on top of the window's page. */
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }

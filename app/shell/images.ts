@@ -15,7 +15,7 @@ export interface ShellImage {
   toDataUrl(): Promise<string>;
 }
 
-export interface ShellImages {
+export interface ShellImageDecoder {
   /** Decodes the content of an image file or a data URL. Returns an empty image if that isn't possible. */
   decode(source: Uint8Array | string): Promise<ShellImage>;
 }

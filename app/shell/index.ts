@@ -1,11 +1,11 @@
 /**
  * The interface of the desktop shell for the main process: the application's life cycle, windows, pages,
  * channels and services of the operating system. `createChromiumShell` implements it with the installed
- * browser, and `createFakeShell` for unit tests.
+ * browser, and `createFakeDesktopShell` for unit tests.
  */
 import type { ShellApplication } from './application';
 import type { ChannelRegistry } from './channel-registry';
-import type { ShellImages } from './images';
+import type { ShellImageDecoder } from './images';
 import type { ShellSessions } from './session';
 import type { ShellDialogs, ShellOpener, ShellPower, ShellSecrets, ShellTheme } from './system';
 import type { ShellUpdates } from './updates';
@@ -19,7 +19,7 @@ export interface DesktopShell {
   readonly dialogs: ShellDialogs;
   readonly opener: ShellOpener;
   readonly secrets: ShellSecrets;
-  readonly images: ShellImages;
+  readonly images: ShellImageDecoder;
   readonly theme: ShellTheme;
   readonly power: ShellPower;
   readonly updates: ShellUpdates;

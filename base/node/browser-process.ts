@@ -79,7 +79,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function getUtf8LocaleVariablesForPath(folder: string): Record<string, string> {
+export function getEnvironmentForNonAsciiPath(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -129,7 +129,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...getUtf8LocaleVariablesForPath(profileFolder) },
+        env: { ...env, ...process.env, ...getEnvironmentForNonAsciiPath(profileFolder) },
       },
     );
     return new BrowserProcess(child);

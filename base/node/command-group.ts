@@ -34,7 +34,7 @@ const OUTPUT_END_MS = 100;
 const REMAINING_OUTPUT_MS = 5000;
 
 /** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
-export function startScriptAndEndChildrenOnExit(
+export function startScriptWithProcessCleanup(
   script: string,
   {
     shell,

@@ -2,11 +2,11 @@
  * Shows a line to the person who started the application: logs it, and sends it to the start script, which prints it.
  * The script writes all other output to a log file.
  */
-export function logAndPrintInTerminal(
+export function writeToLogAndTerminal(
   line: string,
-  log: (line: string) => void = console.info,
+  writeToLog: (line: string) => void = console.info,
 ): void {
-  log(line);
+  writeToLog(line);
   send({ line });
 }
 

@@ -12,8 +12,8 @@ import {
   sendRequestsAsOtherUser,
 } from '../../tests/requests-as-other-user';
 import {
-  createNodeOptionsForRestrictedServer,
-  restrictNewServersToCurrentUser,
+  blockOtherUsersFromNodeServers,
+  createNodeOptionsToBlockOtherUsers,
 } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
@@ -47,7 +47,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
   await bundleScriptThatRestrictsServersToCurrentUser(folder);
-  restrictNewServersToCurrentUser(join(folder, 'visitor-guard.cjs'));
+  blockOtherUsersFromNodeServers(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -55,7 +55,7 @@ async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
     env: {
       ...process.env,
-      NODE_OPTIONS: createNodeOptionsForRestrictedServer('--no-deprecation'),
+      NODE_OPTIONS: createNodeOptionsToBlockOtherUsers('--no-deprecation'),
     },
   });
   onTestFinished(() => void server.kill());

@@ -5,8 +5,8 @@ let script: string | null = null;
  * every port. All Node.js servers that start from now on load it. Only works on Linux, where a server can find out
  * which user has connected.
  */
-export function restrictNewServersToCurrentUser(scriptPath: string): void {
-  if (process.platform === 'linux') script = scriptPath;
+export function blockOtherUsersFromNodeServers(guardScriptPath: string): void {
+  if (process.platform === 'linux') script = guardScriptPath;
 }
 
 /**
@@ -20,6 +20,7 @@ const quoted = (path: string) =>
  * Returns the value of NODE_OPTIONS for a server. It makes Node.js load the script that refuses connections from other
  * users, and also contains the server's own options.
  */
-export const createNodeOptionsForRestrictedServer = (
-  ...ownOptions: (string | undefined)[]
-): string => [script && `--require ${quoted(script)}`, ...ownOptions].filter(Boolean).join(' ');
+export const createNodeOptionsToBlockOtherUsers = (
+  ...additionalOptions: (string | undefined)[]
+): string =>
+  [script && `--require ${quoted(script)}`, ...additionalOptions].filter(Boolean).join(' ');

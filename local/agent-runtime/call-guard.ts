@@ -18,7 +18,7 @@ function hasCallSecret(): boolean {
  * Returns the secret with which the desktop authenticates its calls. Returns null if this process was started without
  * one.
  */
-export function readSecretForDesktopCalls(): string | null {
+export function readSecretForCallsFromDesktop(): string | null {
   if (!hasCallSecret()) return null;
   const secret = readFileSync(CALL_SECRET_DESCRIPTOR, 'utf8');
   closeSync(CALL_SECRET_DESCRIPTOR);

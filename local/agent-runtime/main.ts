@@ -4,7 +4,7 @@ import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { SETTING } from '../../base/common/setting-names';
 import { AgentRuntime } from './agent-runtime';
-import { guardCalls, readSecretForDesktopCalls } from './call-guard';
+import { guardCalls, readSecretForCallsFromDesktop } from './call-guard';
 import { createFaultInjector } from './faults';
 import { createRuntimeService } from './runtime-service';
 
@@ -25,7 +25,7 @@ delete process.env.VOSTREL_STARTER_PID;
 // The desktop passes the path of its data folder. If another program has started the runtime, uses the folder that
 // contains the socket.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
-const callSecret = readSecretForDesktopCalls();
+const callSecret = readSecretForCallsFromDesktop();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,

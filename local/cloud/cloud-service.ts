@@ -5,7 +5,7 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { deriveProofOfAccessToKeyFile, openDataFolder } from './data-folder';
+import { deriveSecretFromKeyFile, openServiceStorage } from './data-folder';
 import { createErrorResponse } from './error-response';
 import type { GitHubAppSettings } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
@@ -72,7 +72,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   if (options.faults && options.runMode !== 'test') {
     throw new Error('The option --faults requires --mode test.');
   }
-  const data = await openDataFolder(options.dataFolder);
+  const data = await openServiceStorage(options.dataFolder);
   const faults = createFaultInjector(Date.now);
   const leases = createRunningApplicationTracker(options.onUnused, options.onUsed);
   const { developmentOrigin } = options;
@@ -117,7 +117,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await deriveProofOfAccessToKeyFile(options.dataFolder);
+    const proof = await deriveSecretFromKeyFile(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }

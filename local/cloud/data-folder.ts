@@ -42,7 +42,7 @@ function lockFolder(folder: string): { release(): void } {
 /**
  * Returns the path of the file that contains the installation's key. Only the owner of the folder can read this file.
  */
-export const getKeyFilePath = (dataFolder: string) => join(dataFolder, 'signing-key');
+export const getSigningKeyFilePath = (dataFolder: string) => join(dataFolder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
@@ -51,15 +51,15 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that is derived from the folder's key file, or null if there is no key file yet. Only the user who
  * started the service can read this file. So the secret proves that a request comes from this user.
  */
-export async function deriveProofOfAccessToKeyFile(keyFileFolder: string): Promise<string | null> {
-  const text = await readFileIfPresent(getKeyFilePath(keyFileFolder));
+export async function deriveSecretFromKeyFile(dataFolder: string): Promise<string | null> {
+  const text = await readFileIfPresent(getSigningKeyFilePath(dataFolder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
 /** Reads the key from which all other keys of this installation are derived. Creates it at the first start. */
 async function readKey(folder: string): Promise<Buffer> {
-  const path = getKeyFilePath(folder);
+  const path = getSigningKeyFilePath(folder);
   let text = await readFileIfPresent(path);
   if (text === null) {
     text = randomBytes(32).toString('base64url');
@@ -75,7 +75,7 @@ async function readKey(folder: string): Promise<Buffer> {
 }
 
 /** Opens the service's data folder with its key and database. Throws `DataFolderInUse` if another process uses it. */
-export async function openDataFolder(folder: string): Promise<DataFolder> {
+export async function openServiceStorage(folder: string): Promise<DataFolder> {
   await ensurePrivateDirectory(folder);
   const lock = lockFolder(folder);
   try {

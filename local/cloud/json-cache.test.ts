@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { cacheAsJson, createObjectThatStringifiesTo, stringifyUsingCachedJson } from './json-cache';
+import { createObjectThatStringifiesTo, stringifyWithCache, withCachedJson } from './json-cache';
 
-it('stringifyUsingCachedJson converts an object to JSON only once, even if other objects contain it', () => {
+it('stringifyWithCache converts an object to JSON only once, even if other objects contain it', () => {
   let read = 0;
   const answer = {
     get content() {
@@ -10,12 +10,12 @@ it('stringifyUsingCachedJson converts an object to JSON only once, even if other
     },
   };
   const around = {
-    first: cacheAsJson(answer),
+    first: withCachedJson(answer),
     list: [1, null, answer],
     last: createObjectThatStringifiesTo('{"a":[]}'),
   };
-  const text = stringifyUsingCachedJson(answer);
-  expect(stringifyUsingCachedJson(around)).toBe(
+  const text = stringifyWithCache(answer);
+  expect(stringifyWithCache(around)).toBe(
     `{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`,
   );
   expect(read).toBe(1);

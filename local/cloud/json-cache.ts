@@ -4,15 +4,15 @@ const texts = new WeakMap<object, string>();
 const PLACEHOLDER = randomUUID();
 
 /**
- * Converts a value that will never change to JSON, and caches the text. `stringifyUsingCachedJson` then uses the cached
+ * Converts a value that will never change to JSON, and caches the text. `stringifyWithCache` then uses the cached
  * text wherever it finds this value.
  */
-export function cacheAsJson<Value extends object>(immutableValue: Value): Value {
+export function withCachedJson<Value extends object>(immutableValue: Value): Value {
   if (!texts.has(immutableValue)) texts.set(immutableValue, JSON.stringify(immutableValue));
   return immutableValue;
 }
 
-/** Wraps text that is already JSON. `stringifyUsingCachedJson` inserts it without parsing it. */
+/** Wraps text that is already JSON. `stringifyWithCache` inserts it without parsing it. */
 export function createObjectThatStringifiesTo(jsonText: string): object {
   const value = {};
   texts.set(value, jsonText);
@@ -20,7 +20,7 @@ export function createObjectThatStringifiesTo(jsonText: string): object {
 }
 
 /** Works like `JSON.stringify`, but uses the cached texts of values. */
-export function stringifyUsingCachedJson(value: unknown): string {
+export function stringifyWithCache(value: unknown): string {
   const cachedTexts: string[] = [];
   const json = JSON.stringify(value, (_name, member) => {
     const isObject = typeof member === 'object' && member !== null;

@@ -5,9 +5,9 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-closed-output';
-import { restrictNewServersToCurrentUser } from '../../base/node/visitor-guard';
+import { blockOtherUsersFromNodeServers } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, deriveProofOfAccessToKeyFile, getKeyFilePath } from './data-folder';
+import { DataFolderInUse, deriveSecretFromKeyFile, getSigningKeyFilePath } from './data-folder';
 import { readGitHubAppSettings } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
@@ -110,7 +110,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await deriveProofOfAccessToKeyFile(dataFolder);
+  const proof = await deriveSecretFromKeyFile(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -147,7 +147,7 @@ const announce = (dataFolder: string, address: string, alreadyRunning: boolean) 
     JSON.stringify({
       address,
       already_running: alreadyRunning,
-      key_file: getKeyFilePath(dataFolder),
+      key_file: getSigningKeyFilePath(dataFolder),
     }),
   );
 
@@ -248,7 +248,7 @@ function explain(error: unknown): string {
 }
 
 preventCrashWhenStandardOutputCloses();
-restrictNewServersToCurrentUser(join(import.meta.dirname, 'visitor-guard.cjs'));
+blockOtherUsersFromNodeServers(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

@@ -3,14 +3,14 @@ import { createAvatarModule } from './account/avatars';
 import { createBillingModule } from './account/billing';
 import { createPreferencesModule } from './account/preferences';
 import { createAttachmentModule } from './attachments/attachments';
-import { createConversationActors } from './conversation-actor';
+import { createConversationActorSystem } from './conversation-actor';
 import { createConversationDirectory } from './conversations/conversation-directory';
 import { createConversationRecordBuilder } from './conversations/conversation-records';
 import { createConversationStore } from './conversations/conversation-store';
 import { createConversationModule } from './conversations/conversations';
 import { createInvitationPageModule } from './conversations/invite-page';
 import { createChatSharingModule } from './conversations/sharing';
-import { type DataFolder, getKeyFilePath } from './data-folder';
+import { type DataFolder, getSigningKeyFilePath } from './data-folder';
 import { createSubagentModule } from './delegations/delegations';
 import { createDeploymentModule } from './deployments/deployments';
 import { createDiagnosticsModule } from './diagnostics/diagnostics';
@@ -31,7 +31,7 @@ import { createAccountStore } from './sign-in/accounts';
 import { createSessionManager } from './sign-in/sessions';
 import { createSignInModule } from './sign-in/sign-in';
 import { createTaskModule } from './tasks/tasks';
-import { createModuleForFeaturesUnavailableLocally } from './unsupported-features';
+import { createUnsupportedFeatureResponses } from './unsupported-features';
 
 interface ServiceModuleOptions {
   data: DataFolder;
@@ -92,7 +92,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     address,
   };
   const realtime = createRealtimeServer(context);
-  const actors = createConversationActors(context, {
+  const actors = createConversationActorSystem(context, {
     host: (id) => directory.host(id),
     parent: (id) => directory.parent(id),
     audience: (id) => directory.audience(id),
@@ -137,7 +137,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
       sessions,
       now,
       address,
-      keyFile: getKeyFilePath(options.dataFolder),
+      keyFile: getSigningKeyFilePath(options.dataFolder),
       browserOrigins: options.browserOrigins,
       developmentLogin: options.developmentLogin,
       onSignedOut(sessionId) {
@@ -173,7 +173,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
     createBillingModule(now),
     createReviewerPersonaModule(context),
     createDiagnosticsModule(context, options.diagnosticsFolder),
-    createModuleForFeaturesUnavailableLocally(context),
+    createUnsupportedFeatureResponses(context),
   ];
 
   return { context, modules, sites: deployments };

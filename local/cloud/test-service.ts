@@ -121,11 +121,11 @@ export const createTestCheckout = (device: string, folder: string) => ({
   origin_runtime_id: `runtime-of-${device}`,
 });
 
-export const connectRuntime = (
+export const connectRuntimeToTestService = (
   { address }: TestService,
   caller: TestCaller,
-  originRuntimeId: string,
-) => connectSimulatedAgentRuntime(address, caller.token, originRuntimeId);
+  runtimeId: string,
+) => connectSimulatedAgentRuntime(address, caller.token, runtimeId);
 
 /** Subscribes to a channel, and collects all messages from now on. */
 export async function subscribeAndCollectMessages(

@@ -4,9 +4,7 @@ import { type CloudContext, CloudError, type CloudServiceModule } from './servic
 const NO_SANDBOX = 'Cloud sandboxes are not available. This chat stays on the host’s computer.';
 
 /** Responds to requests for features that a local service can't offer, with an explanation. */
-export function createModuleForFeaturesUnavailableLocally(
-  context: CloudContext,
-): CloudServiceModule {
+export function createUnsupportedFeatureResponses(context: CloudContext): CloudServiceModule {
   return {
     name: 'not-offered',
     routes(app) {

@@ -1,7 +1,7 @@
 import { excludeSensitivePathsFromGit } from '../../app/features/runtime-handoff/main/private-files/sensitive-paths';
 import { assertClean } from '../../app/features/runtime-handoff/main/source/checkout-checks';
 import { exclusive } from '../../app/features/runtime-handoff/main/source/handoff-lock';
-import { isHandoffBranch } from '../../app/features/runtime-handoff/main/source/revision';
+import { isCloudGeneratedBranchName } from '../../app/features/runtime-handoff/main/source/revision';
 import {
   type HandoffWorkspace,
   readBranchName,
@@ -20,7 +20,7 @@ export const saveAndPush = (
 ): Promise<HandoffRevision> =>
   exclusive(workspace, async () => {
     const { git, read, host } = workspace;
-    if (!isHandoffBranch(branch)) throw new Error('Invalid handoff branch.');
+    if (!isCloudGeneratedBranchName(branch)) throw new Error('Invalid handoff branch.');
     if ((await readBranchName(workspace)) !== branch)
       await git(['switch', '--quiet', '-C', branch]);
     await excludeSensitivePathsFromGit(workspace);

@@ -1,6 +1,6 @@
-import { getWindowPageConnection } from '../../app/shell/page/transport';
+import { getMainProcessConnection } from '../../app/shell/page/transport';
 
-const endpoint = getWindowPageConnection();
+const endpoint = getMainProcessConnection();
 Object.assign(globalThis, {
   DesktopBridge: {
     ask: endpoint.request.bind(endpoint),

@@ -7,7 +7,7 @@ import type { RepositoryInvocationResult } from './command-line-result';
 import { getRepositoryCommandHelpIfRequested, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
-  createUniqueCommandKey,
+  getCommandKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
@@ -144,7 +144,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = createUniqueCommandKey(payload, request);
+    const owner = getCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const previousInvocation = this.invocations.get(key);
@@ -164,7 +164,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = createUniqueCommandKey(payload, request);
+    const owner = getCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // Deletes an invocation only after it has finished, because a repeated call must get the same result until then.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));

@@ -95,7 +95,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const createUniqueCommandKey = (
+export const getCommandKey = (
   payload: RepositoryPayload,
   { conversationId }: RepositoryRequest,
 ): string => JSON.stringify([conversationId, identityOf(payload)]);
@@ -129,7 +129,7 @@ export class RepositoryHost {
 
   /** Ends a command's access to its repositories. Call this after the command has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = createUniqueCommandKey(payload, request);
+    const owner = getCommandKey(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -143,7 +143,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, createUniqueCommandKey(payload, request)]);
+    const key = JSON.stringify([root, getCommandKey(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -161,7 +161,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: createUniqueCommandKey(payload, request),
+      owner: getCommandKey(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,

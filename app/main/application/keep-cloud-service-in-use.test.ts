@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import { expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { maintainCloudServiceConnection } from './keep-cloud-service-in-use';
+import { keepCloudServiceRunning } from './keep-cloud-service-in-use';
 
 it('the keep-alive request to the cloud service is sent again after the request was rejected or interrupted', async () => {
   const server = createServer();
@@ -15,7 +15,7 @@ it('the keep-alive request to the cloud service is sent again after the request 
 
   const first = nextRequest();
   const invited = vi.fn();
-  maintainCloudServiceConnection(`http://127.0.0.1:${port}/lease`, invited, 10);
+  keepCloudServiceRunning(`http://127.0.0.1:${port}/lease`, invited, 10);
   (await first).write('{"lease":"held"}\n{}\n{"invitation":"a"}\n');
   await vi.waitFor(() => expect(invited.mock.calls).toEqual([['a']]));
   const second = nextRequest();

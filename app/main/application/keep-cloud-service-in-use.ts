@@ -8,7 +8,7 @@ const RETRY_MS = 2000;
  * connection is lost, for example because the service was restarted, sends a new request. The service also uses the
  * open response to report invitations that the user has opened in a browser.
  */
-export function maintainCloudServiceConnection(
+export function keepCloudServiceRunning(
   keepAliveUrl: string,
   onInvitationOpened: (token: string) => void,
   reconnectDelayMs = RETRY_MS,
@@ -25,7 +25,7 @@ export function maintainCloudServiceConnection(
   request.on('error', () => {});
   request.on('close', () => {
     setTimeout(
-      maintainCloudServiceConnection,
+      keepCloudServiceRunning,
       reconnectDelayMs,
       keepAliveUrl,
       onInvitationOpened,

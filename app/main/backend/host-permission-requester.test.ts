@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-broker';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createHostPermissionRequester } from './host-permission-requester';
+import { createCollaboratorPermissionPrompt } from './host-permission-requester';
 
 const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
 const QUESTION = {
@@ -18,7 +18,7 @@ let people: object[];
 const chat = new Map<'status', string>();
 let life: AbortController;
 const ask = () =>
-  createHostPermissionRequester({
+  createCollaboratorPermissionPrompt({
     apiBaseUrl: 'http://cloud',
     getAccessToken: () => 'token',
     broker,

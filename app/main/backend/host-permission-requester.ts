@@ -58,7 +58,7 @@ const createArchivedError = () =>
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
-export function createHostPermissionRequester({
+export function createCollaboratorPermissionPrompt({
   apiBaseUrl,
   getAccessToken,
   broker,

@@ -8,7 +8,7 @@ import { credentialChannels } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
 import { sessionChannels } from '../../shared/channels/session';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { createFakeShell, type FakeShell } from '../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../shell/fake';
 import type { Backend } from './backend';
 import { combineDesktopToolGroups, type DesktopToolDefinition } from './desktop-tools';
 import { setupMainBackendIpc } from './main-backend-ipc';
@@ -16,7 +16,7 @@ import { normalizeSidecarPermissionPrompt } from './normalize-permission-prompt'
 import { createPermissionPrompts, type PermissionPrompts } from './permission-prompts';
 import { mapBackendStatus } from './runtime-availability';
 
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 let permissions: PermissionPrompts;
 let backend: Record<string, unknown> | null;
 let project: string;
@@ -25,7 +25,7 @@ const respondToPermission = vi.fn(async () => {});
 
 beforeEach(async () => {
   project = await createTemporaryFolder(onTestFinished);
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   permissions = createPermissionPrompts(() => null);
   respondToPermission.mockReset();
   backend = { isReady: () => true, getSidecarClient: () => client, respondToPermission };

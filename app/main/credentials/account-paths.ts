@@ -11,13 +11,13 @@ import { ensurePrivateDirectory } from '../../../base/node/private-file';
  */
 const isSafeFolderName = (id: string) => !/^\.{0,2}$|[\\/\0]/.test(id);
 
-export type AccountPaths = ReturnType<typeof getAccountPaths>;
+export type AccountPaths = ReturnType<typeof createAccountFilePathGetters>;
 
 /**
  * Creates functions that return where an account's files are stored. All copies of the application that a user
  * runs share these files.
  */
-export function getAccountPaths(homeFolder: string) {
+export function createAccountFilePathGetters(homeFolder: string) {
   const accounts = join(homeFolder, '.vostrel', 'accounts');
 
   const accountDir = async (accountId: string): Promise<string> => {

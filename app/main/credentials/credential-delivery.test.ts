@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { credentialChannels } from '../../shared/channels/credentials';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import {
   accountCredentials,
   credentialRequests,
@@ -14,7 +14,7 @@ import { createTestAccessToken } from '../session/test-tokens';
 
 let folder: string;
 let env: Record<string, string>;
-let shell: ReturnType<typeof createFakeShell>;
+let shell: ReturnType<typeof createFakeDesktopShell>;
 let credentials: ReturnType<typeof accountCredentials.create>;
 const refreshCredentials = vi.fn(async (_options: object) => {});
 
@@ -22,7 +22,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'credentials-'));
   env = { VOSTREL_CODEX_OAUTH_STORE_DIR: join(folder, 'codex-oauth') };
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   vi.spyOn(shell.application, 'homeFolder').mockReturnValue(folder);
   const context = { shell, env: {}, userDataPath: folder, apiBaseUrl: 'http://cloud' } as never;
   const services = {

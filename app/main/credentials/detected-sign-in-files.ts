@@ -33,7 +33,7 @@ async function writeJson(path: string, content: object): Promise<void> {
  * Stores which sign-ins to Claude Code and Codex were detected on this computer. `detection.json` is the only file that
  * the application reads; `meta.json` and `cache.json` are for troubleshooting.
  */
-export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
+export function createDetectedSignInStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {
     async readMachineDetectionState(accountId) {
       try {

@@ -9,8 +9,8 @@ import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../shell/fake';
-import { getAccountPaths } from './account-paths';
+import { createFakeDesktopShell } from '../../shell/fake';
+import { createAccountFilePathGetters } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -22,13 +22,13 @@ let program: string;
 
 /** The source code of a program that saves one API key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
-  import { createFakeShell } from '../../shell/fake';
-  import { getAccountPaths } from './account-paths';
+  import { createFakeDesktopShell } from '../../shell/fake';
+  import { createAccountFilePathGetters } from './account-paths';
   import { createProviderCredentialStore } from './provider-credential-store';
   import { createSealedSecrets } from './sealed-secrets';
   const [home, first, count] = process.argv.slice(2);
-  const folders = getAccountPaths(home);
-  const store = createProviderCredentialStore(folders, createSealedSecrets(createFakeShell().secrets));
+  const folders = createAccountFilePathGetters(home);
+  const store = createProviderCredentialStore(folders, createSealedSecrets(createFakeDesktopShell().secrets));
   for (let n = Number(first); n < Number(first) + Number(count); n++) {
     const openai = { redacted_label: 'label ' + n, validation_status: n % 2 ? 'valid' : 'invalid' };
     await store.saveLocalProviderCredentials('ann', { openai: 'key ' + n }, { openai }).then(
@@ -57,8 +57,8 @@ afterAll(async () => {
 });
 
 async function readSavedNumber(): Promise<number> {
-  const secrets = createSealedSecrets(createFakeShell().secrets);
-  const store = createProviderCredentialStore(getAccountPaths(home), secrets);
+  const secrets = createSealedSecrets(createFakeDesktopShell().secrets);
+  const store = createProviderCredentialStore(createAccountFilePathGetters(home), secrets);
   const { credentials, metadata } = await store.readLocalProviderCredentialSnapshot('ann');
   const number = Number(credentials.openai?.api_key.slice('key '.length));
   expect(metadata.openai).toMatchObject({
@@ -91,6 +91,6 @@ it('the previous API key is kept if the disk is full', async () => {
   expect(stdout).toBe('EFBIG\n');
   expect(await readSavedNumber()).toBe(before);
   await run(process.execPath, [program, home, '7', '1']);
-  const path = await getAccountPaths(home).providerCredentialPath('ann');
+  const path = await createAccountFilePathGetters(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);
 });

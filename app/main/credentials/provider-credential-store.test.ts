@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/fake';
-import { getAccountPaths } from './account-paths';
+import { createFakeDesktopShell } from '../../shell/fake';
+import { createAccountFilePathGetters } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -21,8 +21,8 @@ afterEach(async () => {
 });
 
 function createStore() {
-  const { secrets } = createFakeShell();
-  const folders = getAccountPaths(home);
+  const { secrets } = createFakeDesktopShell();
+  const folders = createAccountFilePathGetters(home);
   return {
     secrets,
     folders,
@@ -137,7 +137,7 @@ describe('API keys', () => {
 });
 
 it("the files that an earlier version saved for an account are moved to the account's new folder", async () => {
-  const { accountDir, checkpointRepositoryPath } = getAccountPaths(home);
+  const { accountDir, checkpointRepositoryPath } = createAccountFilePathGetters(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });
   await writeFile(join(accounts, 'ann', 'file'), '');

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { createTestAccessToken } from '../session/test-tokens';
 import { setupTrustedRuntimeRequestForwarding } from './trusted-request-forwarding';
 
@@ -8,7 +8,7 @@ const READINESS = `${API}/config/credentials/readiness`;
 const CHOICE = `${API}/config/model-routing/local-choice`;
 
 let token: string | null;
-let shell: ReturnType<typeof createFakeShell>;
+let shell: ReturnType<typeof createFakeDesktopShell>;
 const detection = (name: string) => ({ name }) as never;
 const snapshot = { credentials: {}, metadata: { openai: { redacted_label: 'a...b' } } } as never;
 const detect = vi.fn(async (_account: string, isRouting: boolean) =>
@@ -17,7 +17,7 @@ const detect = vi.fn(async (_account: string, isRouting: boolean) =>
 
 beforeEach(() => {
   token = createTestAccessToken({ sub: 'ann' });
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   detect.mockClear();
   setupTrustedRuntimeRequestForwarding(
     shell.sessions.window,

@@ -3,14 +3,14 @@ import { expect, it, vi } from 'vitest';
 import { sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
 import type { PromptSubmissionPayload } from '../../shared/prompt-submission';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { setupHeadlessOutageControl } from './headless-control';
 import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 
 const ON = { VOSTREL_RUN_MODE: 'development', VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' };
 
 it('tests can control the application through its standard input, but receive no access tokens', async () => {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   const input = new PassThrough();
   const output = new PassThrough();
@@ -61,7 +61,7 @@ it('tests can control the application through its standard input, but receive no
 });
 
 it('the simulated agent runtime returns predictable results for API keys and prompts', async () => {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   setupMockedE2eRuntimeIpc(shell.channels, () => null, {
     VOSTREL_RUN_MODE: 'development',
     VOSTREL_E2E_MOCK_RUNTIME_READY: '1',

@@ -47,7 +47,7 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * The consent to share logs counts only on the computer where it was given, and only for the current privacy terms.
  * Removes any other consent from the cloud service's record.
  */
-export function resetCloudConsentUnlessGivenHere(
+export function ignoreConsentFromOtherDevices(
   consentInCloud: LocalConsentRecord,
   consentOnThisDevice: LocalConsentRecord,
 ): LocalConsentRecord {

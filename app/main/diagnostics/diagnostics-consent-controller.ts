@@ -6,10 +6,10 @@ import type { DiagnosticsConsentStatus } from '../../shared/channels/diagnostics
 import {
   DIAGNOSTICS_POLICY,
   fromRemote,
+  ignoreConsentFromOtherDevices,
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
-  resetCloudConsentUnlessGivenHere,
   toStatus,
 } from './consent-record';
 import {
@@ -140,7 +140,7 @@ export class DiagnosticsConsentController {
     }
     return this.accept(
       scope,
-      resetCloudConsentUnlessGivenHere(fromRemote(remoteConsent, this.now()), local),
+      ignoreConsentFromOtherDevices(fromRemote(remoteConsent, this.now()), local),
     );
   }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { DiagnosticsHarness } from './diagnostics-harness';
 
 let folder: string;
@@ -68,7 +68,7 @@ it('DiagnosticsHarness records console output of the main process and prints it'
 
 it('DiagnosticsHarness records window events without the secrets in addresses', async () => {
   const harness = new DiagnosticsHarness(folder, fakeConsole());
-  const { windows } = createFakeShell();
+  const { windows } = createFakeDesktopShell();
   const window = windows.create({ title: '', width: 1, height: 1 } as never);
   harness.attachWindow(window);
   const { contents } = window as unknown as (typeof windows.created)[number];

@@ -42,7 +42,7 @@ export function folderIdsForOperation(toolName: string, input: Record<string, un
 }
 
 /** Reads the details of a Google Drive call. Returns null for other tools and for calls without arguments. */
-export function readDriveToolCall({ params }: ToolRequest): DriveToolCall | null {
+export function parseGoogleDriveToolCall({ params }: ToolRequest): DriveToolCall | null {
   if (!params?.$case.startsWith('googleDrive')) return null;
   const toolName = params.$case;
   const input: unknown = Reflect.get(params, toolName);

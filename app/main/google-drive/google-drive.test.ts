@@ -7,7 +7,7 @@ import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-br
 import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { googleDriveChannels } from '../../shared/channels/google-drive';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { isTextType } from './drive-files';
 import { setupGoogleDriveIpc } from './google-drive-channels';
@@ -20,7 +20,7 @@ let folder: string;
 let accounts: SimulatedAccounts;
 let env: Record<string, string>;
 let account: string | null;
-let shell: ReturnType<typeof createFakeShell>;
+let shell: ReturnType<typeof createFakeDesktopShell>;
 let store: GoogleDriveCredentialStore;
 let service: GoogleDriveService;
 let broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
@@ -34,7 +34,7 @@ beforeEach(async () => {
   accounts = new SimulatedAccounts();
   env = await accounts.start();
   account = 'ann';
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   store = new GoogleDriveCredentialStore(folder, createSealedSecrets(shell.secrets));
   const getVostrelAccountId = () => account;
   service = new GoogleDriveService({

@@ -1,6 +1,6 @@
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { askUser, type PermissionPrompts } from '../backend/permission-prompts';
-import { buildDrivePermissionPrompt, readDriveToolCall } from './approval-prompt';
+import { buildDrivePermissionPrompt, parseGoogleDriveToolCall } from './approval-prompt';
 import type { ApprovedAccount, GoogleDriveService } from './google-drive-service';
 
 export interface DriveApprovalOptions {
@@ -20,7 +20,7 @@ export async function requestGoogleDriveToolApproval(
   request: ToolRequest,
   { service, broker, requestId, conversationId, signal }: DriveApprovalOptions,
 ): Promise<ApprovedAccount | null> {
-  const call = readDriveToolCall(request);
+  const call = parseGoogleDriveToolCall(request);
   if (!call || signal.aborted) return null;
   const lookUp = (fileId: string) =>
     service.approvalContext(call.googleAccountId, fileId, { signal });

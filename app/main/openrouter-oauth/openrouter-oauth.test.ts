@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { OPENROUTER_CREDITS_REQUIRED } from '../../shared/user-messages';
-import { createFakeShell } from '../../shell/fake';
-import { getAccountPaths } from '../credentials/account-paths';
+import { createFakeDesktopShell } from '../../shell/fake';
+import { createAccountFilePathGetters } from '../credentials/account-paths';
 import { createProviderCredentialStore } from '../credentials/provider-credential-store';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { OpenRouterModelAccess } from './openrouter-model-access';
@@ -84,9 +84,9 @@ describe('connecting OpenRouter', () => {
 
   it('saves only a valid key with credits', async () => {
     const env = await accounts.start();
-    const { opener, secrets } = createFakeShell();
+    const { opener, secrets } = createFakeDesktopShell();
     const store = createProviderCredentialStore(
-      getAccountPaths(home),
+      createAccountFilePathGetters(home),
       createSealedSecrets(secrets),
     );
     let message = 'OpenRouter does not know this key.';

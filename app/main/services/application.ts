@@ -4,7 +4,7 @@ import {
   type CloudServiceFailureMonitor,
   createCloudServiceFailureMonitor,
 } from '../application/cloud-service-failure';
-import { maintainCloudServiceConnection } from '../application/keep-cloud-service-in-use';
+import { keepCloudServiceRunning } from '../application/keep-cloud-service-in-use';
 import type { Service } from './service';
 import type { Updates } from './updates';
 
@@ -23,7 +23,7 @@ export const applicationRequests: Service<void, { updates: Updates }> = {
 export const cloudServiceLease: Service<void> = {
   create({ env, openingLinks }) {
     const address = env[SETTING.cloudLeaseUrl];
-    if (address) maintainCloudServiceConnection(address, openingLinks.openInvitation);
+    if (address) keepCloudServiceRunning(address, openingLinks.openInvitation);
   },
 };
 

@@ -20,9 +20,9 @@ import {
 import type { GetRuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
-import { getAccountPaths } from '../credentials/account-paths';
+import { createAccountFilePathGetters } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
-import { createSignInDetectionStorage } from '../credentials/detected-sign-in-files';
+import { createDetectedSignInStorage } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
 import { createAgentEnvironmentGetter } from '../credentials/machine/sign-in-detection-environment';
@@ -113,8 +113,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       });
     };
     const homeFolder = shell.application.homeFolder();
-    const folders = getAccountPaths(homeFolder);
-    const files = createSignInDetectionStorage(folders);
+    const folders = createAccountFilePathGetters(homeFolder);
+    const files = createDetectedSignInStorage(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),

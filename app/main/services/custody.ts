@@ -10,11 +10,11 @@ import {
   type GetManagedGitConnection,
 } from '../../features/project-source/main/custody/managed-connection';
 import { ProjectBackups } from '../../features/project-source/main/custody/project-backups';
-import { createCertificateInstaller } from '../../features/project-source/main/custody/trusted-certificate';
+import { createVostrelGitCertificateInstaller } from '../../features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
 import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
-import { getAccountPaths } from '../credentials/account-paths';
+import { createAccountFilePathGetters } from '../credentials/account-paths';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
@@ -30,7 +30,7 @@ export const custodyClient: Service<ForgeCustodyClient, { projectCalls: ProjectC
     new ForgeCustodyClient({
       apiBaseUrl,
       getAuth: projectCalls.getCheckoutLinkAuth,
-      trustCertificate: createCertificateInstaller(shell.application.homeFolder(), env),
+      trustCertificate: createVostrelGitCertificateInstaller(shell.application.homeFolder(), env),
     }),
 };
 
@@ -74,7 +74,7 @@ export interface CodeBackups {
 export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: Conversations }> = {
   create({ shell, mainWindow }, services) {
     const { credentialBroker, custodyClient, projectAccess, projectCalls, projectRoots } = services;
-    const folders = getAccountPaths(shell.application.homeFolder());
+    const folders = createAccountFilePathGetters(shell.application.homeFolder());
     const service = new ForgeCustodyService({
       client: custodyClient,
       getAuth: projectCalls.getCheckoutLinkAuth,

@@ -3,13 +3,13 @@ import type { BrowserWorkspaceService } from '../../features/browser-workspace/m
 import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
-import { updateProjectRepositoryInCloud } from '../../features/project-source/main/github-sync/register-project-repository';
+import { updateRepositoryRecordInCloud } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
 import { pullMergedCommits } from '../../features/project-source/main/merged-work/apply-pending-updates';
-import { canCommitsReachExternalHost } from '../../features/project-source/main/publishing/external-remotes';
+import { usesExternalGitHost } from '../../features/project-source/main/publishing/external-remotes';
 import { updateCredentialHelperPath } from '../../features/project-source/main/publishing/managed-remote';
 import { delayRequestsUntilProjectFoldersAreLoaded } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
@@ -22,13 +22,13 @@ import {
 } from '../../features/project-source/main/workspace/diffs/diff-channels';
 import { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
-import { deleteUnusedChatRecords } from '../../features/project-source/main/workspace/own-work/chat-records';
+import { deleteRecordsOfChatsWithoutWorktree } from '../../features/project-source/main/workspace/own-work/chat-records';
 import { setupGitContextIpc } from '../../features/project-source/main/workspace/worktrees/git-context-channels';
 import type { Unsubscribe } from '../../shell';
 import type { Backend } from '../backend/backend';
 import type { BackendLifecycle } from '../backend/backend-lifecycle';
 import { createCommitDraftGenerator } from '../backend/draft-generators';
-import { createHostPermissionRequester } from '../backend/host-permission-requester';
+import { createCollaboratorPermissionPrompt } from '../backend/host-permission-requester';
 import type { PermissionPrompts } from '../backend/permission-prompts';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
@@ -118,7 +118,7 @@ export const gitWork: Service<
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
       conversations: calls,
       isSent: (checkout, conversationId) =>
-        canCommitsReachExternalHost(checkout, async () => {
+        usesExternalGitHost(checkout, async () => {
           const id = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
           return id && (await projectCalls.readProjectSource(id))?.provider;
         }),
@@ -172,7 +172,7 @@ export const dueMerges: Service<
             (error) =>
               console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
-          await deleteUnusedChatRecords(folder);
+          await deleteRecordsOfChatsWithoutWorktree(folder);
           await pullMergedCommits(folder, tellUser);
         }
       },
@@ -193,7 +193,7 @@ export const gitActions: Service<
         windows: shell.windows,
         readProjectSource: checkoutServices.readProjectSource,
         registerProjectAnew: (projectId) =>
-          updateProjectRepositoryInCloud(projectId, {
+          updateRepositoryRecordInCloud(projectId, {
             ...checkoutServices,
             github: github.connection,
           }),
@@ -216,7 +216,7 @@ export const hostOperations: Service<
     const backUp = (conversationId: string) => codeBackups.backups.turnEnded(conversationId);
     return new HostOperationRouter(
       { ...gitWork, backUp },
-      createHostPermissionRequester({ apiBaseUrl, getAccessToken, broker }),
+      createCollaboratorPermissionPrompt({ apiBaseUrl, getAccessToken, broker }),
     );
   },
 };

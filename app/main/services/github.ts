@@ -1,4 +1,4 @@
-import { setProviderOfGitNetworkVariables } from '../../../base/node/git';
+import { registerGitEnvironmentProvider } from '../../../base/node/git';
 import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { githubChannels } from '../../features/project-source/contract/github';
 import type { GitHubAccess } from '../../features/project-source/main/checkouts/github-connection';
@@ -11,7 +11,7 @@ import { GitHubIntegrationService } from '../../features/project-source/main/cus
 import { GitHubProjectCredentials } from '../../features/project-source/main/custody/github/project-credentials';
 import {
   closeRepositoryApplications,
-  getGitHubRepositorySession,
+  getGitHubRepositoryClient,
 } from '../../features/project-source/main/custody/repository-application';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -76,7 +76,7 @@ export const github: Service<
         sendToRenderer(mainWindow.current(), githubChannels.githubDisconnectCommitted);
       },
     });
-    const commands = createGitHubCommands(integration, getGitHubRepositorySession);
+    const commands = createGitHubCommands(integration, getGitHubRepositoryClient);
     const connection: GitHubAccess = {
       generation: integration.generation,
       account: integration,
@@ -92,7 +92,7 @@ export const github: Service<
 /** Provides GitHub credentials to the git commands that the application runs. */
 export const githubCommandSignIn: Service<Unsubscribe, { github: GitHub }> = {
   create: (_context, { github }) =>
-    setProviderOfGitNetworkVariables(github.connection.commands.githubGitCommandEnvironment),
+    registerGitEnvironmentProvider(github.connection.commands.githubGitCommandEnvironment),
   close: (uninstall) => uninstall(),
 };
 

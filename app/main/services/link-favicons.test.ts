@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { createLinkFaviconLoader } from './link-favicons';
 
 it('icons of links are cached, and requested without sending private URLs to the icon service', async () => {
   const fetch = vi.fn(async (_url: string) => new Response(new Uint8Array(9)));
-  const iconOf = createLinkFaviconLoader({ images: createFakeShell().images, fetch });
+  const iconOf = createLinkFaviconLoader({ images: createFakeDesktopShell().images, fetch });
   const [one, other] = await Promise.all([iconOf('https://0.dev/a'), iconOf('https://0.dev/b')]);
   expect(one).toContain('data:image/png');
   expect(other).toBe(one);

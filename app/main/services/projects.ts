@@ -43,7 +43,7 @@ import type { GitHub } from './github';
 import { createProjectClient, type ProjectClient } from './project-client';
 import {
   type AgentProjectAccessManager,
-  createProjectRegistrationForAgents,
+  createAgentProjectAccessManager,
 } from './runtime-project-roots';
 import type { Service } from './service';
 
@@ -179,7 +179,7 @@ export const runtimeProjectRoots: Service<
   }
 > = {
   create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
-    createProjectRegistrationForAgents({
+    createAgentProjectAccessManager({
       registry: projectRoots,
       isRegistrationAllowed: projectAccess.isRegistrationAllowed,
       getBackend: backendLifecycle.current,

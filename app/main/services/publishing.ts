@@ -9,7 +9,7 @@ import {
 import { prepareGithubDeployment } from '../../features/project-source/main/deployments/github-installation';
 import {
   publishCurrentWorkspace,
-  tryReadPublishPlan,
+  tryCreatePublishPlan,
 } from '../../features/project-source/main/deployments/publish-current-workspace';
 import { isPublishedToGitHub } from '../../features/project-source/main/deployments/published-project';
 import type { DeploymentPublisherOptions } from '../../features/project-source/main/deployments/publisher-options';
@@ -75,7 +75,7 @@ export const publishingRequests: Service<
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
         const isSent = (checkout: string) =>
           isPublishedToGitHub(id, checkout, publisherOptions).catch(() => true);
-        return tryReadPublishPlan(path, baseBranch, { ...publisherOptions, isSent });
+        return tryCreatePublishPlan(path, baseBranch, { ...publisherOptions, isSent });
       }),
       channels.handle(publishingChannels.prepareGitHubDeployment, (_sender, request) =>
         prepareGithubDeployment(request, publisherOptions),

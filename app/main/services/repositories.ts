@@ -14,8 +14,8 @@ import type { GetManagedGitConnection } from '../../features/project-source/main
 import { setRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-application';
 import { desktopRepositoryApplicationResolver } from '../../features/project-source/main/custody/repository-session';
 import type { HostOperationRouter } from '../../features/project-source/main/host-actions/host-operation-router';
-import { runCommandAndUpdateProjectFolder } from '../../features/project-source/main/merged-work/agent-merge';
-import { prepareVostrelGitForAgentCommand } from '../../features/project-source/main/pull-requests/prepare-for-agent-command';
+import { runAgentCommandAndPullIfMerged } from '../../features/project-source/main/merged-work/agent-merge';
+import { pushProjectToVostrelGitIfNeeded } from '../../features/project-source/main/pull-requests/prepare-for-agent-command';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';
@@ -120,7 +120,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             : await services.hostOperations.folderOf(conversationId);
           if (root === null) throw new Error('The bound repository checkout is unavailable.');
           if (payload.args || payload.git_push)
-            await prepareVostrelGitForAgentCommand(root, payload.args, preparation);
+            await pushProjectToVostrelGitIfNeeded(root, payload.args, preparation);
           // Stops before a connection is opened if the call has been canceled.
           signal.throwIfAborted();
           const run = () =>
@@ -134,7 +134,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
             });
           const { merged, args } = payload as RepositoryToolPayload;
           const commandLine = merged ? { argv: ['pr', 'merge', ...merged] } : args;
-          return runCommandAndUpdateProjectFolder(root, commandLine, run, services.pullRequests);
+          return runAgentCommandAndPullIfMerged(root, commandLine, run, services.pullRequests);
         },
       },
     };

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
-import { createProjectRegistrationForAgents } from './runtime-project-roots';
+import { createAgentProjectAccessManager } from './runtime-project-roots';
 
 it('agents have access to the same project folders as the application', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
@@ -17,7 +17,7 @@ it('agents have access to the same project folders as the application', async ()
     replaceSidecarProjectPaths: vi.fn(async (_paths: Iterable<string>) => {}),
   };
   let current: typeof link | null = link;
-  const roots = createProjectRegistrationForAgents({
+  const roots = createAgentProjectAccessManager({
     registry,
     isRegistrationAllowed: () => true,
     getBackend: () => current,

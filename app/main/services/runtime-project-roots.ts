@@ -11,20 +11,20 @@ interface RuntimeLink {
   replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
 }
 
-export interface ProjectRegistrationOptions {
+export interface AgentProjectAccessOptions {
   registry: ProjectRootRegistry;
   isRegistrationAllowed: () => boolean;
   getBackend: () => RuntimeLink | null;
 }
 
-export type AgentProjectAccessManager = ReturnType<typeof createProjectRegistrationForAgents>;
+export type AgentProjectAccessManager = ReturnType<typeof createAgentProjectAccessManager>;
 
 /** Returns functions that give agents access to a project folder, and that revoke this access. */
-export function createProjectRegistrationForAgents({
+export function createAgentProjectAccessManager({
   registry,
   isRegistrationAllowed,
   getBackend,
-}: ProjectRegistrationOptions) {
+}: AgentProjectAccessOptions) {
   return {
     registerProjectRootWithDesktopRuntimes(
       projectPath: string,

@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { desktopProfileStorage } from './desktop-profile-storage';
 import { createRefreshTokenStorage } from './refresh-token-storage';
 
@@ -27,7 +27,7 @@ afterEach(() => {
 });
 
 function open() {
-  const { secrets } = createFakeShell();
+  const { secrets } = createFakeDesktopShell();
   return { secrets, ...createRefreshTokenStorage(folder, secrets) };
 }
 const tokenFile = () => join(folder, 'secrets', 'auth-refresh.txt');

@@ -20,13 +20,13 @@ export interface OAuthLoopbackServer {
   close(): void;
 }
 
-type CallbackResult =
+type SignInCallbackResult =
   | { kind: 'refused'; reason: string }
   | { kind: 'ticket'; ticket: string }
   | { kind: 'error'; error: AuthLoginError };
 
 /** Reads the result of a sign-in, which must be exactly one ticket or exactly one error. */
-export function readCallbackResult(query: URLSearchParams): CallbackResult {
+export function parseSignInCallback(query: URLSearchParams): SignInCallbackResult {
   const tickets = query.getAll('ticket');
   const errorCodes = query.getAll('auth_error');
   const providers = query.getAll('provider');
@@ -74,7 +74,7 @@ export async function startOAuthLoopbackServer(
     onTimeout,
     createErrorResponse: (reason) => REFUSALS[reason],
     createResponse(query) {
-      const result = readCallbackResult(query);
+      const result = parseSignInCallback(query);
       if (result.kind === 'refused') return { status: 400, body: result.reason };
       if (!isCurrent()) {
         console.info(`[auth-loopback] ignoring ${result.kind} for a superseded login`);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { parseDeepLink } from './deep-link';
 import { performDevLogin, resolveConfiguredDevAuthProfile } from './dev-login';
 import { collectLaunchLinks } from './launch-links';
@@ -25,7 +25,7 @@ interface StartBody {
 }
 
 async function setUp(options: Partial<AuthIpcOptions> = {}) {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   await window.contents.load('https://app/');
   const started: StartBody[] = [];

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import type { AppUpdateState } from '../../shared/channels/updates';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { resolveReleaseConfiguration } from '../release-configuration';
 import { AppUpdater, type AppUpdaterOptions } from './app-updater';
 import { APPLICATION_ID, MacFolder } from './mac-application-fixture';
@@ -68,7 +68,7 @@ async function start(options: Partial<AppUpdaterOptions> = {}) {
     appId: APPLICATION_ID,
   };
   const updater = new AppUpdater({
-    updates: createFakeShell().updates,
+    updates: createFakeDesktopShell().updates,
     support: resolveAppUpdateSupport({
       isDevelopment: false,
       isPackaged: true,

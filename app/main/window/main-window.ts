@@ -5,7 +5,7 @@ import {
   isDevelopmentRun,
   SETTING,
 } from '../../../base/common/setting-names';
-import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../../base/node/start-script-messages';
 import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
@@ -106,7 +106,7 @@ export function createMainWindow(
 
   const load = () => {
     current?.contents.load(address()).then(
-      () => logAndPrintInTerminal('Vostrel is ready.'),
+      () => writeToLogAndTerminal('Vostrel is ready.'),
       // Ignores the error here: if the interface can't be loaded, the user gets a page with a restart button.
       () => {},
     );

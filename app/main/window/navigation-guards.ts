@@ -1,4 +1,4 @@
-import type { DesktopShell, GuestContents, GuestRequest, ShellWindow } from '../../shell';
+import type { DesktopShell, GuestContents, ShellWindow, WebviewRequest } from '../../shell';
 import { openExternalLink } from '../application/application-channels';
 import { redactUrl } from '../release-configuration';
 import { isInterfaceAddress } from './interface-address';
@@ -28,11 +28,11 @@ export function decideNavigation(currentUrl: string, targetUrl: string): Navigat
   return isWebAddress(target) ? 'open-outside' : 'refuse';
 }
 
-export function isValidGuestPageRequest({
+export function isValidWebviewRequest({
   source,
   partition,
   allowsPopups,
-}: GuestRequest): boolean {
+}: WebviewRequest): boolean {
   return source === 'about:blank' && allowsPopups && BROWSER_WORKSPACE_PARTITION.test(partition);
 }
 
@@ -87,7 +87,7 @@ export function setupMainWindowNavigationGuards({
   });
 
   contents.on('guest-requested', (attachment, request) => {
-    if (!isValidGuestPageRequest(request) || !guestKeeper()?.acceptsPartition(request.partition)) {
+    if (!isValidWebviewRequest(request) || !guestKeeper()?.acceptsPartition(request.partition)) {
       attachment.preventDefault();
     }
   });

@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { windowChannels } from '../../shared/channels/window';
 import { isCloseTabShortcut } from '../../shared/window-shortcuts';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 
 import {
   decideNavigation,
@@ -20,7 +20,7 @@ const noGuests: GuestPageManager = {
 };
 
 function openWindow() {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   window.setMinimumSize(1200, 640);
   return { shell, window };

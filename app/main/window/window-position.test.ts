@@ -3,14 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../shell/fake';
+import { createFakeDesktopShell } from '../../shell/fake';
 import { createWindowPositionStore } from './window-position';
 
 it('the stored position of a maximized window includes its previous size', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'window-place-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   const file = () => join(folder, 'place.json');
-  const window = createFakeShell().windows.create({ title: 'Shop', width: 1200, height: 800 });
+  const window = createFakeDesktopShell().windows.create({
+    title: 'Shop',
+    width: 1200,
+    height: 800,
+  });
   const place = createWindowPositionStore(file);
   place.follow(window);
   window.show();

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { wireframePreviewChannels } from '../../shared/channels/wireframe-preview';
-import { createFakeShell, type FakeShell } from '../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../shell/fake';
 import type { FakeView } from '../../shell/fake/window';
 import type { LoadWireframe } from './load-wireframe';
 import { setupWireframePreviewIpc } from './wireframe-preview-channels';
@@ -8,11 +8,11 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 let responders: ((answer: Loaded) => void)[];
 
 beforeEach(() => {
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   const window = shell.windows.create({ title: 'main', width: 1200, height: 800 });
   responders = [];
   const manager = new WireframePreviewManager({

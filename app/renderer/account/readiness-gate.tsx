@@ -3,7 +3,7 @@ import { AppLoader, ErrorBanner } from '../kit';
 import { isInviteRoute, subscribeToNavigation } from '../services/navigation/route-history';
 import { isDesktopApplication } from '../services/platform/main-process';
 import { useDeepLinkNavigation } from '../services/readiness/use-deep-link-navigation';
-import { useSelectIncludedCreditsByDefault } from '../services/readiness/use-included-credits';
+import { useDefaultToIncludedAiCredits } from '../services/readiness/use-included-credits';
 import { useRegisterProjectFolders } from '../services/readiness/use-register-project-folders';
 import { useMakeCodexDefaultWhenConnected } from '../services/readiness/use-subscription-agent';
 import { hideSupportLauncher } from '../services/support-chat/support-chat';
@@ -18,7 +18,7 @@ export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useUserPreferences();
   const { readiness, isLoading, error, refreshCredentialState } = useProviderConfig();
   useMakeCodexDefaultWhenConnected(readiness, preferences);
-  useSelectIncludedCreditsByDefault(readiness, preferences);
+  useDefaultToIncludedAiCredits(readiness, preferences);
   useRegisterProjectFolders();
   useDeepLinkNavigation();
   const isInvite = useSyncExternalStore(subscribeToNavigation, isInviteRoute);

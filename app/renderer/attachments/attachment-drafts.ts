@@ -2,7 +2,7 @@ import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common
 import { succeeds } from '../../../base/common/succeeds';
 import type { PromptAttachment } from '../conversation/sending/submission-inputs';
 import { runWhenIdle } from '../kit/run-when-idle';
-import type { AccountDraft } from '../services/cloud/account-query-client';
+import type { PromptDrafts } from '../services/cloud/account-query-client';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 import { cloudApi } from '../services/cloud/cloud-api';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
@@ -40,7 +40,7 @@ const UNREADABLE = "Folders and unreadable files can't be attached.";
 const isReadable = (file: File) => succeeds(file.slice(0, 1).arrayBuffer());
 
 /** The files that are attached to the unsent prompts of an account, in all its chats. */
-export class AttachmentDrafts implements AccountDraft {
+export class AttachmentDrafts implements PromptDrafts {
   private readonly held = createSnapshotStore<readonly ComposerFile[]>([]);
   private isRetired = false;
   private stagedFiles = 0;

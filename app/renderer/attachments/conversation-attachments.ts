@@ -3,7 +3,7 @@ import type { AttachmentRecord } from '../services/cloud/attachments/attachment-
 import { cloudApi } from '../services/cloud/cloud-api';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { ComposerAttachment } from './composer-attachment';
-import { downloadVerifiedAttachment } from './download-verified-attachment';
+import { downloadAndVerifyAttachment } from './download-verified-attachment';
 import type { AttachmentListing } from './resolve-attachment';
 
 const CONFIRM_INTERVAL_MS = 250;
@@ -104,7 +104,7 @@ export class ConversationAttachments {
     const { attachment_id, generation, content_hash } = attachment;
     const key = [attachment_id, generation, content_hash].join(':');
     const content =
-      this.contents.get(key) ?? downloadVerifiedAttachment(this.conversationId, attachment);
+      this.contents.get(key) ?? downloadAndVerifyAttachment(this.conversationId, attachment);
     this.contents.delete(key);
     this.contents.set(key, content);
     content.catch(() => this.contents.get(key) === content && this.contents.delete(key));

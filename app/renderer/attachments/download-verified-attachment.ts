@@ -3,7 +3,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { verifyAttachmentIntegrity } from '../services/placement/attachment-integrity';
 
 /** Downloads a file. Rejects if the content differs from what was uploaded. */
-export async function downloadVerifiedAttachment(
+export async function downloadAndVerifyAttachment(
   conversationId: string,
   {
     attachment_id,

@@ -5,7 +5,7 @@ import {
   useDraftStorageKey,
 } from '../conversation/composer-draft-key';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
-import { useAccountDraft } from '../services/cloud/account-query-client';
+import { usePromptDrafts } from '../services/cloud/account-query-client';
 import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 
@@ -47,7 +47,7 @@ function attachmentOperations(drafts: AttachmentDrafts, draftKey: DraftStorageKe
  * when the prompt is sent.
  */
 export function useAttachments(chat: ComposerChat) {
-  const drafts = useAccountDraft(AttachmentDrafts);
+  const drafts = usePromptDrafts(AttachmentDrafts);
   const place = useDraftStorageKey(chat, drafts.move);
   const held = useSyncExternalStore(drafts.subscribe, drafts.getSnapshot);
   const operations = useMemo(() => attachmentOperations(drafts, place), [drafts, place]);

@@ -8,7 +8,7 @@ import { usePlatform } from '../services/platform/platform-provider';
 import type { PlatformService } from '../services/platform/platform-service';
 import type { AttachmentResolution, AttachmentSource } from './composer-attachment';
 import { ConversationAttachments } from './conversation-attachments';
-import { downloadVerifiedAttachment } from './download-verified-attachment';
+import { downloadAndVerifyAttachment } from './download-verified-attachment';
 import { loadQueuedAttachments } from './load-queued-attachments';
 import { resolveAttachment } from './resolve-attachment';
 
@@ -47,7 +47,7 @@ async function openArtifact(
   const { attachmentId, conversationId, size, contentHash } = artifact;
   if (attachmentId && conversationId) {
     const record = { attachment_id: attachmentId, size, content_hash: contentHash };
-    const bytes = await downloadVerifiedAttachment(conversationId, record);
+    const bytes = await downloadAndVerifyAttachment(conversationId, record);
     const name = path.split(/[\\/]/).at(-1) || path;
     expectSuccess(await platform.openBytesDefault(bytes, name), NOT_OPENED);
     return;

@@ -24,7 +24,7 @@ import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
 import { useFocusComposerWhenFocusedControlDisappears } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
-import { useRemovedPromptsAlert } from './use-removed-prompts';
+import { useAlertForPromptsRemovedByOthers } from './use-removed-prompts';
 import { useOfferToResendPrompt } from './use-repeat-prompt-offer';
 import { getSuggestedNextActions } from './visible-rows';
 
@@ -102,7 +102,7 @@ export function ChatControls(props: ChatControlsProps) {
     composing.focusComposer();
   };
   const repeatOffer = useOfferToResendPrompt(session, page.availableProviders);
-  const removedPrompts = useRemovedPromptsAlert(session, composing.focusComposer);
+  const removedPrompts = useAlertForPromptsRemovedByOthers(session, composing.focusComposer);
   return (
     <div
       ref={props.ref}

@@ -1,7 +1,7 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
 import {
   useConnectProviderNudge,
-  useProviderNudgeSuppression,
+  useHideConnectProviderNudge,
 } from '../account/nudges/use-provider-nudge';
 import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
@@ -28,7 +28,7 @@ export function MissingProviderNotice({
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
   // Hides the sidebar's provider suggestion if this chat already shows it, or if the chat uses the AI account of the
   // project's host.
-  useProviderNudgeSuppression(isShownInChat || isForHost);
+  useHideConnectProviderNudge(isShownInChat || isForHost);
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
-  createConversationRuntimeAccess,
+  createRuntimeAccessFixture,
   noWorkspace,
   type RuntimeAccessOverrides,
   shared,
@@ -22,7 +22,7 @@ function notice(
   facts: SendConditions = {},
   means: Partial<ObstacleRemedies> = {},
 ) {
-  const place = createConversationRuntimeAccess(at);
+  const place = createRuntimeAccessFixture(at);
   const credits = { isRefreshing: false, refresh() {} };
   return createSendObstacleNotice(listSendObstacles({ place, ...facts }), {
     place,

@@ -14,8 +14,8 @@ import { findFinishedDocumentPath } from './finished-document';
 import { useComposerState } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { useRestorePromptToComposer } from './use-restore-prompt';
-import { usePromptSubmissionInputs } from './use-submission';
-import { useTranscriptView } from './use-transcript-view';
+import { usePromptSubmissionFunctions } from './use-submission';
+import { useTranscriptRowsAndSearch } from './use-transcript-view';
 
 const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer =>
   useMemo(
@@ -96,7 +96,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     const draft = { commandId, content, createdAt, attachmentFilenames: [], pills: [] };
     return createTemporaryPromptRows(draft, viewer.id);
   }, [setupKickoff, viewer.id]);
-  const view = useTranscriptView({
+  const view = useTranscriptRowsAndSearch({
     conversationId,
     viewerId: viewer.id,
     thread,
@@ -127,7 +127,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
       if (path) props.fileViewer.openDocument(path, '');
     },
   });
-  const submission = usePromptSubmissionInputs({
+  const submission = usePromptSubmissionFunctions({
     page: props,
     open,
     projectId,

@@ -1,7 +1,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { createConversationRuntimeAccess } from '../conversation/runtime/placement-fixture';
+import { createRuntimeAccessFixture } from '../conversation/runtime/placement-fixture';
 import { useRefreshCloudPreviewAfterAppStart } from './use-cloud-preview';
 
 /** Creates an answer in which the agent has started the app with these tool calls. */
@@ -23,7 +23,7 @@ it.each([
   (_, placement, expected) => {
     const refreshPreview = vi.fn(async () => null);
     const conversation = { runtime_access: { placement, can_submit: true } };
-    const place = createConversationRuntimeAccess({ conversation, handoff: { refreshPreview } });
+    const place = createRuntimeAccessFixture({ conversation, handoff: { refreshPreview } });
     const old = answer('m1', 'call-1');
     const states = [
       { messages: [old], activeAssistantMessageId: null },

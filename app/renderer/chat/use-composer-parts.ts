@@ -17,7 +17,7 @@ import { useContextPills } from '../quotes/use-context-pills';
 import { isSimulatedAiUsedAsFallback } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
-import { useDraftsDuringChatCreation } from './use-separate-drafts';
+import { useNextDraftDuringChatCreation } from './use-separate-drafts';
 
 interface ComposerStateInputs
   extends Pick<
@@ -80,7 +80,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
     createdConversationId,
     startSeparateDrafts: keepApart,
     mergeSeparateDrafts: rejoin,
-  } = useDraftsDuringChatCreation(activeConversationIdRef);
+  } = useNextDraftDuringChatCreation(activeConversationIdRef);
   const conversationFacts = {
     conversationId: conversationId ?? createdConversationId,
     activeConversationIdRef,

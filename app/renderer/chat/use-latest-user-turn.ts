@@ -4,7 +4,7 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../conversation/sending/submission-inputs';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
+import { useStoreValueInNextTask } from '../services/use-deferred-snapshot';
 import { recordTurnSendClick } from '../transcript/turn-timing';
 import type { ChatPageProps, LatestUserTurn } from './chat-page-props';
 import { createPreparingTurn, getLatestPrompt, updateLatestTurn } from './latest-user-turn';
@@ -22,7 +22,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { conversationId, chatSessionKey, projectId } = inputs.chat;
   const latest = useLatest(inputs);
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
-  const prepared = useDelayedStoreValue(preparation);
+  const prepared = useStoreValueInNextTask(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
   // Whether the turn is still pending. Even after the service has confirmed the command, the turn is pending until an
   // agent is working.

@@ -5,7 +5,7 @@ import { exportActorCheckpoint } from '../conversation/thread/actor-checkpoint';
 import { createConversationThread } from '../conversation/thread/conversation-thread';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ChatSession } from './use-chat-session';
-import { useRemovedPromptsAlert } from './use-removed-prompts';
+import { useAlertForPromptsRemovedByOthers } from './use-removed-prompts';
 
 let self = 'ann';
 const author = (id: string) => ({ label: id, isSelf: id === self });
@@ -31,7 +31,7 @@ it("offers to restore the user's queued prompts that another person has removed"
       },
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    (queue: string) => useRemovedPromptsAlert(sessionOf(queue), () => {}),
+    (queue: string) => useAlertForPromptsRemovedByOthers(sessionOf(queue), () => {}),
     { initialProps: 'abcd' },
   );
   const cancel = (id: string, canceled_by: string) =>

@@ -5,7 +5,7 @@ import { queuedPrompts } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to restore the user's queued prompts that another person in a shared chat has removed. */
-export function useRemovedPromptsAlert(
+export function useAlertForPromptsRemovedByOthers(
   { thread, restorePromptToComposer }: Pick<ChatSession, 'thread' | 'restorePromptToComposer'>,
   focusComposer: () => void,
 ): ChatAlert | null {

@@ -5,7 +5,7 @@ import { recoverOutgoingPrompts } from '../conversation/sending/outgoing-prompt'
 import { useContextPills } from '../quotes/use-context-pills';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
-import { useDraftsDuringChatCreation } from './use-separate-drafts';
+import { useNextDraftDuringChatCreation } from './use-separate-drafts';
 
 const SHARED = 'p:new-conversation';
 
@@ -22,7 +22,7 @@ it.each([
     const activeConversationIdRef = { current: null as string | null };
     const { result, unmount } = renderHook(
       () => {
-        const apart = useDraftsDuringChatCreation(activeConversationIdRef);
+        const apart = useNextDraftDuringChatCreation(activeConversationIdRef);
         const scopeKey = apart.separateKey ?? SHARED;
         const chat = {
           scopeKey,

@@ -2,7 +2,7 @@ import { type RefObject, useMemo, useState, useSyncExternalStore } from 'react';
 import { AttachmentDrafts } from '../attachments/attachment-drafts';
 import { DraftStore } from '../composer/settings/draft-store';
 import { ContextPillDrafts } from '../quotes/context-pill-drafts';
-import { useAccountDraft } from '../services/cloud/account-query-client';
+import { usePromptDrafts } from '../services/cloud/account-query-client';
 import {
   addCommandIdToDraftKey,
   composerDraftScopeKey,
@@ -10,7 +10,7 @@ import {
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-interface SeparateDrafts {
+interface NextDraftState {
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;
@@ -20,17 +20,17 @@ interface SeparateDrafts {
  * While the conversation of a new chat is being created, stores the user's next draft separately. Then moves this draft
  * to the new conversation, even if the user has opened another chat.
  */
-export function useDraftsDuringChatCreation(
+export function useNextDraftDuringChatCreation(
   activeConversationIdRef: RefObject<string | null>,
-): SeparateDrafts & {
+): NextDraftState & {
   startSeparateDrafts(sharedDraftKey: string, commandId: string): void;
   mergeSeparateDrafts(): void;
 } {
-  const texts = useAccountDraft(DraftStore);
-  const files = useAccountDraft(AttachmentDrafts);
-  const quotes = useAccountDraft(ContextPillDrafts);
+  const texts = usePromptDrafts(DraftStore);
+  const files = usePromptDrafts(AttachmentDrafts);
+  const quotes = usePromptDrafts(ContextPillDrafts);
   const [state] = useState(() =>
-    createSnapshotStore<SeparateDrafts>({ separateKey: null, createdConversationId: null }),
+    createSnapshotStore<NextDraftState>({ separateKey: null, createdConversationId: null }),
   );
   const operations = useMemo(
     () => ({

@@ -31,7 +31,7 @@ interface PromptSubmissionContext {
 }
 
 /** Returns the functions that send the chat's prompts and create its conversation. */
-export function usePromptSubmissionInputs(context: PromptSubmissionContext) {
+export function usePromptSubmissionFunctions(context: PromptSubmissionContext) {
   const { page, open, projectId, thread, runtime, parts, connection, viewport } = context;
   const { preparation, restorePromptToComposer, showError } = context;
   const { conversationId, activeProject } = page;

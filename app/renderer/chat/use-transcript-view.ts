@@ -35,7 +35,7 @@ function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
 }
 
 /** Provides the rows of the transcript, its scroll position, and the search in all messages. */
-export function useTranscriptView(inputs: TranscriptViewInputs) {
+export function useTranscriptRowsAndSearch(inputs: TranscriptViewInputs) {
   const { conversationId, viewerId, thread, preparingMessages, isCompacted } = inputs;
   const rows = useRows(thread, preparingMessages);
   const notices = useTranscriptNotices(conversationId, rows, thread.queuedMessages, isCompacted);

@@ -14,12 +14,12 @@ export function appendParagraph(draft: string, text: string): string {
  * Returns the draft after a queued message was moved back to the composer: the message, followed by any text that was
  * typed in the meantime.
  */
-export function mergeQueuedMessageIntoDraft(
+export function mergeRecalledMessageIntoDraft(
   currentDraft: string,
-  originalDraft: string,
-  queuedMessage: string,
+  draftBeforeRecall: string,
+  recalledMessage: string,
 ): string {
-  return currentDraft === originalDraft || !currentDraft
-    ? queuedMessage
-    : `${queuedMessage}\n${currentDraft}`;
+  return currentDraft === draftBeforeRecall || !currentDraft
+    ? recalledMessage
+    : `${recalledMessage}\n${currentDraft}`;
 }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
-import { restrictDoublePressToElement } from '../kit/ignore-second-press';
+import { preventSecondPressOnOtherElements } from '../kit/ignore-second-press';
 import { useFocusNeighborAfterRemoval } from '../kit/use-focus-after-removal';
 import type { ChatInputProps } from './chat-input-props';
 import { ComposerAttachmentItem } from './composer-attachment-item';
@@ -40,7 +40,7 @@ export function ComposerChips({
       // Ignores the second click of a double click on “remove”, which would remove the next item.
       onClickCapture={(event) => {
         const button = (event.target as Element).closest('.u-prompt__chip-action');
-        if (button && event.detail) restrictDoublePressToElement(button, event);
+        if (button && event.detail) preventSecondPressOnOtherElements(button, event);
       }}
     >
       {visiblePills.length > 0 && (

@@ -1,4 +1,4 @@
-import { getShortcutAndFolderLabels } from '../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../services/platform/system-terms';
 import { type ComposerStatus, MAX_ATTACHMENTS } from './composer-facts';
 
 /** The texts of the composer: its placeholder, and the title of each control with the reason why it is disabled. */
@@ -18,7 +18,7 @@ export function getComposerPlaceholder(
   if (status.isTurnRunning && status.takesSteers) {
     if (status.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
     return status.canSteer
-      ? `Enter to queue • ${getShortcutAndFolderLabels().shortcut('Enter')} to steer`
+      ? `Enter to queue • ${getLabelsForOperatingSystem().shortcut('Enter')} to steer`
       : 'Enter to queue';
   }
   return status.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';

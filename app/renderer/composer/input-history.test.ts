@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { listSentTexts, movePromptHistoryEntry } from '../conversation/sending/sent-texts';
+import { getPromptHistory, movePromptHistoryEntry } from '../conversation/sending/sent-texts';
 import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { createPromptHistory } from './input-history';
@@ -22,7 +22,7 @@ it('goes back through the sent prompts, and forward again to the draft', () => {
 
 it('keeps the last hundred prompts after a restart', () => {
   sent(...Array.from({ length: 101 }, (_, index) => ` text ${index}`));
-  expect([listSentTexts().length, listSentTexts()[0]]).toEqual([100, ' text 1']);
+  expect([getPromptHistory().length, getPromptHistory()[0]]).toEqual([100, ' text 1']);
   expect(createPromptHistory().older('')).toBe(' text 100');
 });
 
@@ -31,15 +31,15 @@ it('lists the prompts of all chats, except those of deleted chats', () => {
   history.sent('p:new-conversation', 'Begin');
   movePromptHistoryEntry('p:new-conversation', 'p:c8', (text) => text === 'Begin');
   history.sent('p:c9', 'Go on');
-  expect(listSentTexts()).toEqual(['Begin', 'Go on']);
+  expect(getPromptHistory()).toEqual(['Begin', 'Go on']);
   getUnsentTexts().deleteTextsOfChat('c8');
-  expect(listSentTexts()).toEqual(['Go on']);
+  expect(getPromptHistory()).toEqual(['Go on']);
 });
 
 it.each(['{', 'null'])(
   'the history of sent prompts is empty if the stored history is invalid (%s)',
   (stored) => {
     getUnsentTexts().write('sent', '', stored);
-    expect(listSentTexts()).toEqual([]);
+    expect(getPromptHistory()).toEqual([]);
   },
 );

@@ -1,4 +1,4 @@
-import { listSentTexts, storeSentText } from '../conversation/sending/sent-texts';
+import { addToPromptHistory, getPromptHistory } from '../conversation/sending/sent-texts';
 
 const NOT_BROWSING = -1;
 
@@ -20,7 +20,7 @@ export function createPromptHistory(): InputHistory {
     isBrowsing: () => index !== NOT_BROWSING,
     older(draft) {
       if (index === NOT_BROWSING) {
-        entries = listSentTexts();
+        entries = getPromptHistory();
         savedDraft = draft;
       }
       const currentIndex = index === NOT_BROWSING ? entries.length : index;
@@ -38,7 +38,7 @@ export function createPromptHistory(): InputHistory {
     sent(scopeKey, text) {
       index = NOT_BROWSING;
       savedDraft = '';
-      storeSentText(scopeKey, text);
+      addToPromptHistory(scopeKey, text);
     },
   };
 }

@@ -7,8 +7,8 @@ import { isFocusBeingRestored } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
-import { appendDictatedText, appendParagraph, mergeQueuedMessageIntoDraft } from './add-to-draft';
+import { useStoreValueInNextTask } from '../services/use-deferred-snapshot';
+import { appendDictatedText, appendParagraph, mergeRecalledMessageIntoDraft } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getComposerKeyAction } from './composer-key-actions';
@@ -59,7 +59,7 @@ function useRunOnChange(key: number, run: () => void): void {
 export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
   const [submitting] = useState(() => createSnapshotStore(false));
-  const isSubmitting = useDelayedStoreValue(submitting);
+  const isSubmitting = useStoreValueInNextTask(submitting);
   const status = getStatus(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
   const latest = useLatest({ props, status, isSubmitting, recorder });
@@ -94,7 +94,7 @@ export function useComposer(props: ChatInputProps) {
       const message = await latest().props.onRecallQueuedMessage?.();
       // Write the draft with `leave`, which stores it for the original chat even if the user has opened another chat in
       // the meantime.
-      if (message) leave(mergeQueuedMessageIntoDraft(read(), before, message));
+      if (message) leave(mergeRecalledMessageIntoDraft(read(), before, message));
     };
 
     const transcribe = async () => {

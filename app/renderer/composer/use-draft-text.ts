@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { useDelayedStoreValue } from '../services/use-deferred-snapshot';
+import { useStoreValueInNextTask } from '../services/use-deferred-snapshot';
 import type { PromptField } from './editor/prompt-field';
 
 export interface DraftText {
@@ -66,10 +66,10 @@ export function useDraftText(
 
   return {
     field,
-    text: useDelayedStoreValue(known),
+    text: useStoreValueInNextTask(known),
     // Whether the text is blank. Changes to false without delay, so that the send button is enabled as soon as the
     // first letter is typed.
-    isBlank: useDelayedStoreValue(blank, false),
+    isBlank: useStoreValueInNextTask(blank, false),
     ...access,
     onChange,
     onBlankChange: blank.publish,

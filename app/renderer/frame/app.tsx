@@ -11,7 +11,7 @@ import { AppLayout } from './layout/app-layout';
 import { createConfirmationService } from './messages/confirmation';
 import { createAppDialogStores } from './overlays';
 import { getSelectionForConversation } from './selection/selection';
-import { useWorkspace } from './selection/use-workspace';
+import { useOpenChatProjectAndTabs } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
 import { createUpdateStatusStore } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
@@ -24,7 +24,7 @@ import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useSyncVoiceInputWithPlan } from './use-voice-input-offer';
+import { useUpdateVoiceInputAvailability } from './use-voice-input-offer';
 
 /** The window of a signed-in user. Stores what is currently selected, and passes each screen its properties. */
 export function App() {
@@ -42,7 +42,7 @@ export function App() {
   } = useRefreshSidebarAndCollaborators();
   const { invalidateSidebar, accessChanged } = refresh;
 
-  const workspace = useWorkspace(confirmation, refresh);
+  const workspace = useOpenChatProjectAndTabs(confirmation, refresh);
   const { owner, selection, actions, activeProject, known, hasNowhereToChat } = workspace;
   const { tabs, activeTabId, isReadingTabs, tabsOwner } = workspace.tabs;
   const chat = useCurrentChatState(workspace);
@@ -60,7 +60,7 @@ export function App() {
   const typeAheadText = useRef<TypeAheadText | null>(null);
   const isHome = selection.page === 'home';
   useScreenViewTracking(selection);
-  useSyncVoiceInputWithPlan();
+  useUpdateVoiceInputAvailability();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };

@@ -11,7 +11,7 @@ import type { TypeAheadText } from '../kit/early-input';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import { ReserveSidePanelSpace } from '../rail/panel/panel-placeholder';
-import { useAccountDraft } from '../services/cloud/account-query-client';
+import { usePromptDrafts } from '../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { ActiveCheckoutProvider } from './active-checkout-provider';
 import { ChatPageTransition } from './page-switcher';
@@ -58,7 +58,7 @@ export function HomePage({
   typeAheadText,
   retryProjects,
 }: HomePageProps) {
-  const drafts = useAccountDraft(DraftStore);
+  const drafts = usePromptDrafts(DraftStore);
   const turns = usePreloadTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
   return (
     <main className="sheet">

@@ -4,7 +4,7 @@ import type { ChatPageProps } from '../chat/chat-page-props';
 import { getPreviewUrl } from '../rail/browser/browser-workspace-controller';
 import type { Workspace } from './selection/use-workspace';
 import type { useCurrentChatState } from './use-open-chat-state';
-import { usePendingSetupKickoff } from './use-pending-kickoff';
+import { useUnsentProjectSetupPrompt } from './use-pending-kickoff';
 import type { useSidePanel } from './use-side-panel';
 
 type PropsAddedByLayout = 'headerSlot' | 'chatOverlay';
@@ -29,7 +29,7 @@ export function useChatPageProps({
 }: ChatPageInputs): Omit<ChatPageProps, PropsAddedByLayout> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
-  const kickoff = usePendingSetupKickoff(conversationId);
+  const kickoff = useUnsentProjectSetupPrompt(conversationId);
   const { browser } = panel.tabs;
   const previewUrl = useSyncExternalStore(browser.subscribe, () =>
     getPreviewUrl(browser.getView()),

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { SettingsSectionLink } from '../screen-interfaces';
 import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import type { ReconnectRequest, SettingsSectionId } from '../settings/settings-page-props';
-import { getSelectionForChatPage, getSelectionForPage } from './selection/selection';
+import { getSelectionAfterReturnToChat, getSelectionForPage } from './selection/selection';
 import type { SelectionStore } from './selection/selection-owner';
 
 const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
@@ -40,6 +40,6 @@ export function useSettingsNavigation(selectionStore: SelectionStore) {
     section,
     onSectionChange: setSection,
     reconnectRequest,
-    onBackToChat: () => selectionStore.applyChange(getSelectionForChatPage),
+    onBackToChat: () => selectionStore.applyChange(getSelectionAfterReturnToChat),
   };
 }

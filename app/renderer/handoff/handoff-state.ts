@@ -48,8 +48,10 @@ const NO_PREVIEW: PreviewState = {
   opensByItself: true,
 };
 
-export const createHandoffState = (status: RuntimeHandoffStatus | null): HandoffState => ({
-  record: status,
+export const createInitialHandoffState = (
+  lastKnownStatus: RuntimeHandoffStatus | null,
+): HandoffState => ({
+  record: lastKnownStatus,
   isLocating: false,
   action: null,
   failure: null,

@@ -1,5 +1,5 @@
 import type { HandoffDirection, RuntimeHandoffPhase } from '../../shared/runtime-handoff';
-import { createHandoffState, getHandoffStatusForDisplay } from './handoff-state';
+import { createInitialHandoffState, getHandoffStatusForDisplay } from './handoff-state';
 
 export interface RuntimeHandoffView {
   /** Whether it is still being determined where the conversation runs. */
@@ -50,7 +50,7 @@ export interface RuntimeHandoffView {
 }
 
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
-  ...getHandoffStatusForDisplay(createHandoffState(null)),
+  ...getHandoffStatusForDisplay(createInitialHandoffState(null)),
   wakeAgent: async () => {},
   refreshPreview: async () => null,
   refreshStatus: async () => {},

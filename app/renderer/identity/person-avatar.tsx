@@ -15,14 +15,14 @@ export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
 };
 
 /** Returns the signed-in user's email address if `displayName` is this user's name. */
-export function getOwnEmailIfNameMatches(displayName: string): string | undefined {
+export function getSignedInUserEmailIfNamed(displayName: string): string | undefined {
   const { user } = authSession.getState();
   return (user?.display_name === displayName && user.primary_email) || undefined;
 }
 
 /** Shows a person's image or initials. Hidden from screen readers, because the name is shown next to it. */
 export function PersonAvatar({ name, seed, src, style, ...props }: PersonAvatarProps) {
-  const colors = avatarColorStyle(seed || getOwnEmailIfNameMatches(name) || name);
+  const colors = avatarColorStyle(seed || getSignedInUserEmailIfNamed(name) || name);
   return (
     <Avatar aria-hidden="true" style={{ ...colors, ...style }} {...props}>
       {src && <AvatarImage src={src} />}

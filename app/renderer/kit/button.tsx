@@ -3,7 +3,7 @@ import { useComposedRefs } from 'radix-ui/internal';
 import { type ButtonHTMLAttributes, type MouseEvent, type Ref, useId, useRef } from 'react';
 import { classNames } from './class-names';
 import { DisabledReasonTooltip } from './control-hint';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
+import { hasKeyboardFocus, replaceDisabledWithAriaDisabled } from './focusable-disabled-attributes';
 
 export type ButtonVariant = 'default' | 'secondary' | 'outline' | 'ghost' | 'link' | 'danger';
 export type ButtonSize = 'xs' | 'sm' | 'default' | 'lg' | 'icon-xs' | 'icon-sm' | 'icon';
@@ -56,7 +56,7 @@ export function Button({
         type={type}
         {...look}
         {...(staysFocusable
-          ? { ...getFocusableDisabledAttributes(attributes), onClick: blockClick }
+          ? { ...replaceDisabledWithAriaDisabled(attributes), onClick: blockClick }
           : attributes)}
         aria-describedby={reason ? reasonId : attributes['aria-describedby']}
       />

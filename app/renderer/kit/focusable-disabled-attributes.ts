@@ -16,7 +16,7 @@ export const hasKeyboardFocus = (control: RefObject<HTMLElement | null>): boolea
  * Returns attributes for a disabled control that keeps the focus and can still be reached by keyboard, but does
  * nothing.
  */
-export function getFocusableDisabledAttributes({
+export function replaceDisabledWithAriaDisabled({
   disabled: _disabled,
   title: _title,
   ...attributes

@@ -1,6 +1,6 @@
 import { fireEvent } from '@testing-library/react';
 import { expect, it } from 'vitest';
-import { restrictDoublePressToElement } from './ignore-second-press';
+import { preventSecondPressOnOtherElements } from './ignore-second-press';
 
 it.each([
   ['blocks a quick second Enter in a text field', ['textarea Enter'], false],
@@ -11,7 +11,7 @@ it.each([
   document.body.innerHTML = '<input><textarea></textarea><button></button>';
   const pressed = document.querySelector('input') as Element;
   const onPress = ({ timeStamp }: Event) =>
-    restrictDoublePressToElement(pressed, { timeStamp, detail: 0 });
+    preventSecondPressOnOtherElements(pressed, { timeStamp, detail: 0 });
   pressed.addEventListener('keydown', onPress, { once: true });
   fireEvent.keyDown(pressed, { key: 'Enter' });
   const results = presses.map((press) => {

@@ -13,7 +13,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * After a click or key press on `pressedElement`, another button may appear in its place. Prevents the second click of
  * a double click, or a key that is still held, from pressing this other button.
  */
-export function restrictDoublePressToElement(
+export function preventSecondPressOnOtherElements(
   pressedElement: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
@@ -44,10 +44,10 @@ export function restrictDoublePressToElement(
  * A `ref` for a field that appears and disappears with a click. Ignores the second click of a double click, which could
  * otherwise take the focus from the field or press a button that has just appeared.
  */
-export function keepFieldFocusedOnDoubleClick(newField: Element | null): (() => void) | undefined {
-  if (!newField) return;
+export function keepFieldFocusedOnDoubleClick(field: Element | null): (() => void) | undefined {
+  if (!field) return;
   const keep = () =>
-    restrictDoublePressToElement(newField, { timeStamp: performance.now(), detail: 1 });
+    preventSecondPressOnOtherElements(field, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

@@ -1,7 +1,7 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type InputHTMLAttributes, type Ref, useRef } from 'react';
 import { classNames } from './class-names';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
+import { hasKeyboardFocus, replaceDisabledWithAriaDisabled } from './focusable-disabled-attributes';
 import { keepFieldFocusedOnDoubleClick } from './ignore-second-press';
 
 /**
@@ -20,7 +20,7 @@ export function Input({
       data-slot="input"
       className={classNames('input', className)}
       {...(attributes.disabled && hasKeyboardFocus(field)
-        ? { ...getFocusableDisabledAttributes(attributes), readOnly: true }
+        ? { ...replaceDisabledWithAriaDisabled(attributes), readOnly: true }
         : attributes)}
     />
   );

@@ -1,7 +1,7 @@
 import { useComposedRefs } from 'radix-ui/internal';
 import { type CSSProperties, type Ref, type TextareaHTMLAttributes, useRef } from 'react';
 import { classNames } from './class-names';
-import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
+import { hasKeyboardFocus, replaceDisabledWithAriaDisabled } from './focusable-disabled-attributes';
 import { keepFieldFocusedOnDoubleClick } from './ignore-second-press';
 import { useCaretAtEnd } from './use-caret-at-end';
 
@@ -24,7 +24,7 @@ export function Textarea({
       style={{ '--rows': rows, ...style } as CSSProperties}
       // The `disabled` attribute would remove the keyboard focus, so a focused field becomes read-only instead.
       {...(attributes.disabled && hasKeyboardFocus(field)
-        ? { ...getFocusableDisabledAttributes(attributes), readOnly: true }
+        ? { ...replaceDisabledWithAriaDisabled(attributes), readOnly: true }
         : attributes)}
     />
   );

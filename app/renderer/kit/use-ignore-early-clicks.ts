@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { restrictDoublePressToElement } from './ignore-second-press';
+import { preventSecondPressOnOtherElements } from './ignore-second-press';
 
 const READING_MS = 800;
 
@@ -65,7 +65,7 @@ export function useIgnoreEarlyClicksOnQuestion(
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else restrictDoublePressToElement(event.currentTarget, event);
+        } else preventSecondPressOnOtherElements(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -5,7 +5,7 @@ import {
   returnFocusTo,
   storeFocusBeforeOverlay,
 } from './focus-place';
-import { restrictDoublePressToElement } from './ignore-second-press';
+import { preventSecondPressOnOtherElements } from './ignore-second-press';
 import { useLatest } from './use-latest';
 import { runOnceWindowHasFocus } from './window-focus';
 
@@ -66,7 +66,7 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
     document.addEventListener('pointerdown', onPress, true);
     // The first click of a double click may close the menu or dialog. The second click must not reach the page below.
     const onClick = (event: MouseEvent) =>
-      event.detail && restrictDoublePressToElement(surface, event);
+      event.detail && preventSecondPressOnOtherElements(surface, event);
     surface.addEventListener('click', onClick, true);
 
     const returnFocus = () => {

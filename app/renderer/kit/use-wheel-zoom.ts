@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import {
   createClamp,
   getZoomAnchor,
-  restoreZoomAnchor,
+  scrollToZoomAnchor,
   type ZoomAnchor,
   zoomFromWheel,
 } from './zoom';
@@ -34,7 +34,7 @@ export function useWheelZoom(resetKey: unknown, enabled = true) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run after each change of `zoom`
   useLayoutEffect(() => {
-    if (viewport && anchor.current) restoreZoomAnchor(viewport, anchor.current);
+    if (viewport && anchor.current) scrollToZoomAnchor(viewport, anchor.current);
     anchor.current = null;
   }, [viewport, zoom]);
 

@@ -41,7 +41,7 @@ export interface ZoomAnchor {
    */
   origin: { x: number; y: number };
   /** The point's position in the content, as fractions of its width and height. */
-  place: { x: number; y: number };
+  fractionOfContent: { x: number; y: number };
 }
 
 /**
@@ -59,7 +59,7 @@ export function getZoomAnchor(
   const { scrollLeft, scrollTop, scrollWidth, scrollHeight } = viewport;
   return {
     origin,
-    place: {
+    fractionOfContent: {
       x: (scrollLeft + origin.x) / Math.max(1, scrollWidth || viewport.clientWidth),
       y: (scrollTop + origin.y) / Math.max(1, scrollHeight || viewport.clientHeight),
     },
@@ -67,7 +67,10 @@ export function getZoomAnchor(
 }
 
 /** Scrolls so that the anchor is back at its position. Must be called after the content has its new size. */
-export function restoreZoomAnchor(viewport: HTMLElement, { origin, place }: ZoomAnchor): void {
-  viewport.scrollLeft = Math.max(0, place.x * viewport.scrollWidth - origin.x);
-  viewport.scrollTop = Math.max(0, place.y * viewport.scrollHeight - origin.y);
+export function scrollToZoomAnchor(
+  viewport: HTMLElement,
+  { origin, fractionOfContent }: ZoomAnchor,
+): void {
+  viewport.scrollLeft = Math.max(0, fractionOfContent.x * viewport.scrollWidth - origin.x);
+  viewport.scrollTop = Math.max(0, fractionOfContent.y * viewport.scrollHeight - origin.y);
 }

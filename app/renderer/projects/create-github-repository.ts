@@ -1,5 +1,5 @@
 import type { Project } from '../services/cloud/projects/project';
-import { reloadProjectIfLinked } from '../services/placement/refresh-linked-project';
+import { reloadProjectIfLinkedToRepository } from '../services/placement/refresh-linked-project';
 import { getCodeBackupsApi } from '../services/platform/main-process';
 
 const NOT_CREATED = 'The GitHub repository could not be created.';
@@ -42,7 +42,9 @@ export async function createRepositoryAfterProjectCreation(
       return { project, message: `${answer?.error || NOT_CREATED} ${RETRY}` };
     }
     const { repositoryFullName: name, error: warning } = answer;
-    const linkedProject = name ? await reloadProjectIfLinked(project, projectPath, name) : null;
+    const linkedProject = name
+      ? await reloadProjectIfLinkedToRepository(project, projectPath, name)
+      : null;
     if (linkedProject) {
       return { project: linkedProject, message: warning ? `Created ${name}. ${warning}` : null };
     }

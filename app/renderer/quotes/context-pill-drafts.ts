@@ -6,7 +6,7 @@ import {
   removeScreenshotsFromContextItems,
 } from '../conversation/pills/composer-pills';
 import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
-import type { AccountDraft } from '../services/cloud/account-query-client';
+import type { PromptDrafts } from '../services/cloud/account-query-client';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import type { UnsentTexts } from '../services/kept-texts/unsent-texts';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
@@ -14,7 +14,7 @@ import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-st
 type Places = ReadonlyMap<string, ComposerPills>;
 
 /** Stores the context items of an account's unsent prompts by chat. */
-export class ContextPillDrafts implements AccountDraft {
+export class ContextPillDrafts implements PromptDrafts {
   private readonly places: SnapshotStore<Places>;
   private readonly kept: UnsentTexts;
   /**

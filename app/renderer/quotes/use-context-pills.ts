@@ -19,7 +19,7 @@ import type {
   SelectedTextPill,
 } from '../conversation/pills/context-pill';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
-import { useAccountDraft } from '../services/cloud/account-query-client';
+import { usePromptDrafts } from '../services/cloud/account-query-client';
 import { ContextPillDrafts } from './context-pill-drafts';
 
 function pillOperations(drafts: ContextPillDrafts, draftKey: DraftStorageKey) {
@@ -69,7 +69,7 @@ function pillOperations(drafts: ContextPillDrafts, draftKey: DraftStorageKey) {
  * contains the functions that must be called when the prompt is sent.
  */
 export function useContextPills(chat: ComposerChat) {
-  const drafts = useAccountDraft(ContextPillDrafts);
+  const drafts = usePromptDrafts(ContextPillDrafts);
   const draftKey = useDraftStorageKey(chat, drafts.move);
   const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(draftKey.key));
   const operations = useMemo(() => pillOperations(drafts, draftKey), [drafts, draftKey]);

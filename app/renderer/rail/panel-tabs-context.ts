@@ -5,9 +5,9 @@ import type { PanelTabs } from './panel-tabs';
 const TabsContext = createContext<PanelTabs | null>(null);
 export const PanelTabsProvider = TabsContext.Provider;
 
-export function useBrowser() {
+export function useSidePanelBrowser() {
   const tabs = useContext(TabsContext);
-  if (!tabs) throw new Error('useBrowser must be used within the side panel');
+  if (!tabs) throw new Error('useSidePanelBrowser must be used within the side panel');
   const view = useFreezeValueWhilePageCloses(
     useSyncExternalStore(tabs.browser.subscribe, tabs.browser.getView),
   );

@@ -13,10 +13,10 @@ import { usePlatform } from '../services/platform/platform-provider';
 import { useAuth } from '../services/session/auth-provider';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { BackgroundTasksOwner } from './background/background-tasks-owner';
-import type { BackgroundWork } from './background/background-work';
+import type { BackgroundTasksAndAgents } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
 import { useProjectTasks } from './board/use-project-tasks';
-import { getChatBrowserIdentifiers } from './browser/browser-place';
+import { identifyChatForBuiltInBrowser } from './browser/browser-place';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
@@ -100,7 +100,7 @@ export function useWorkspaceSurfaces({
   // chat's pages.
   useLayoutEffect(() =>
     browser.enter(
-      getChatBrowserIdentifiers(projectSurface, conversationId, conversation),
+      identifyChatForBuiltInBrowser(projectSurface, conversationId, conversation),
       chatSessionKey,
       conversation?.status === 'archived',
     ),
@@ -143,7 +143,7 @@ export function useWorkspaceSurfaces({
   const isLoaded = conversation !== null && conversation.id === conversationId;
   const delegated = useDelegatedAgentRuns(isLoaded ? rootConversationId(conversation) : null);
   const isElsewhere = Boolean(remoteConversationId);
-  const background: BackgroundWork = useMemo(
+  const background: BackgroundTasksAndAgents = useMemo(
     () => ({ tasks, delegated, modelCatalog, conversationId, isElsewhere }),
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );

@@ -12,7 +12,7 @@ import {
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
-import { restrictDoublePressToElement } from '../kit/ignore-second-press';
+import { preventSecondPressOnOtherElements } from '../kit/ignore-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { getDistinctProjectName, type Project } from '../services/cloud/projects/project';
@@ -181,7 +181,7 @@ function ChatSearch(props: ChatSearchProps) {
       if (!isHere) return;
       event.preventDefault();
       // Ignore a second press of Enter, which would otherwise send the draft in the newly opened chat.
-      restrictDoublePressToElement(target as Element, event);
+      preventSecondPressOnOtherElements(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
       event.preventDefault();

@@ -7,7 +7,7 @@ import { getRelativeDayName } from '../identity/relative-day-name';
 import { Icon, Skeleton } from '../kit';
 import { TextWithHighlightedMatches } from '../kit/text-with-matches';
 import type { Project } from '../services/cloud/projects/project';
-import { getShortcutAndFolderLabels } from '../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../services/platform/system-terms';
 import type { FoundChat } from './search-results';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -40,7 +40,7 @@ function Result({ isActive, icon, shortcut, children, ...attributes }: ResultPro
     >
       {icon}
       {children}
-      <kbd>{shortcut && getShortcutAndFolderLabels().shortcut(String(shortcut))}</kbd>
+      <kbd>{shortcut && getLabelsForOperatingSystem().shortcut(String(shortcut))}</kbd>
     </button>
   );
 }

@@ -5,7 +5,7 @@ import type { SnapshotStore } from './snapshot-store';
  * Returns the value of a store. Renders a new value in a separate task, so that the rendering doesn't delay the code
  * that changed the store. Only `valueToShowImmediately` is rendered without this delay.
  */
-export function useDelayedStoreValue<Value>(
+export function useStoreValueInNextTask<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,
   valueToShowImmediately?: Value,
 ): Value {

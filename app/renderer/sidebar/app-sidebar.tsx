@@ -19,7 +19,7 @@ import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
 import { useVisibleAndRecentlyBusyChats } from './attention/use-watched-chats';
 import { useCollapsedProjects } from './collapsed-groups';
-import { detectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
+import { requestAndDetectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
@@ -28,7 +28,7 @@ import { useChatRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { emptyWorkspaceState, useReportProjectListChanges } from './use-report-projects';
+import { emptyWorkspaceState, useProjectListCallbacks } from './use-report-projects';
 
 /** Adds the details that only the loaded list of projects contains, such as the project's folder on this computer. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
@@ -45,7 +45,7 @@ function withLocalDetails(project: Project | null, projects: readonly Project[])
 }
 
 async function retryLoading(state: SidebarState): Promise<void> {
-  const { isCopy } = await detectOfflineCopy(SIDEBAR_REQUESTS, () =>
+  const { isCopy } = await requestAndDetectOfflineCopy(SIDEBAR_REQUESTS, () =>
     Promise.all([
       state.projectsLoadFailed && state.loadProjects({ fresh: true }),
       state.retryPinnedRead(),
@@ -80,7 +80,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
-  useReportProjectListChanges(state, isAdding, retry, frame);
+  useProjectListCallbacks(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();

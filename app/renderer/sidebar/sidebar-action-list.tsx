@@ -1,7 +1,7 @@
 import { FolderInput, FolderPlus, Search } from 'lucide-react';
 import { useState } from 'react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
-import { getShortcutAndFolderLabels } from '../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../services/platform/system-terms';
 
 export interface AddProjectActions {
   onStartNewProject(): void;
@@ -53,7 +53,7 @@ export function SidebarActionList({
       <button type="button" title="Search chats" className="u-nav-row" onClick={onOpenSearch}>
         <Icon icon={Search} />
         <span className="u-nav-row__text">Search</span>
-        <kbd>{getShortcutAndFolderLabels().shortcut('G')}</kbd>
+        <kbd>{getLabelsForOperatingSystem().shortcut('G')}</kbd>
       </button>
       <button
         ref={setRow}

@@ -15,10 +15,10 @@ export function emptyWorkspaceState({
  * Reports the list of projects through the sidebar's callbacks: `onProjectsChange` receives the projects, or null while
  * they are unknown. `onProjectsUnreadable` receives a retry function if loading fails.
  */
-export function useReportProjectListChanges(
+export function useProjectListCallbacks(
   sidebarState: SidebarState,
   isAddingProject: boolean,
-  retryLoading: () => void,
+  retryLoadingProjects: () => void,
   sidebarCallbacks: AppSidebarProps,
 ): void {
   const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = sidebarCallbacks;
@@ -32,7 +32,7 @@ export function useReportProjectListChanges(
     [onProjectsChange, isSettled, projects],
   );
   useEffect(
-    () => onProjectsUnreadable(isUnreadable ? retryLoading : null),
-    [onProjectsUnreadable, isUnreadable, retryLoading],
+    () => onProjectsUnreadable(isUnreadable ? retryLoadingProjects : null),
+    [onProjectsUnreadable, isUnreadable, retryLoadingProjects],
   );
 }

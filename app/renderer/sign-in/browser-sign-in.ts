@@ -24,7 +24,7 @@ const IDLE: SignInState = { startingProvider: null, error: null, notice: null };
  * Returns a function that signs the user in through the browser. Also returns the messages that describe the progress
  * of the sign-in.
  */
-export function useBrowserSignIn() {
+export function useSignInThroughBrowser() {
   const { startLogin } = useAuth();
   const [state, setState] = useState<SignInState>(() => ({ ...IDLE, error: readUrlLoginError() }));
   // The number of the latest attempt to sign in. Results of earlier attempts are ignored.

@@ -6,7 +6,7 @@ import { routeInviteToken } from '../services/navigation/route-history';
 import { diagnostics, getSignInApi } from '../services/platform/main-process';
 import { useAuth } from '../services/session/auth-provider';
 import { platformCapabilities } from '../services/session/platform-capabilities';
-import { useBrowserSignIn } from './browser-sign-in';
+import { useSignInThroughBrowser } from './browser-sign-in';
 import { DiagnosticsOptInField } from './diagnostics-opt-in-field';
 import { LoginLayout } from './login-layout';
 import { LoginProviderButton } from './login-provider-button';
@@ -84,7 +84,7 @@ export function LoginPage() {
   const offersDiagnostics = Boolean(diagnostics()?.setConsent);
   const { devSignIn, inPageSignIn } = platformCapabilities().auth;
   const providers = useLoginProviders(inviteToken === null);
-  const signIn = useBrowserSignIn();
+  const signIn = useSignInThroughBrowser();
   const optIn = useDiagnosticsChoice();
   const spotlight = useLoginSpotlight();
   useOnboardingWindowMode();

@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
-import { getWindowApi } from '../services/platform/main-process';
+import { getDesktopWindowApi } from '../services/platform/main-process';
 
 let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
   // Ignores errors, because a failure has no effect other than that the window keeps its current size.
-  getWindowApi()
+  getDesktopWindowApi()
     ?.setOnboardingMode(enabled)
     .catch(() => {});
 };
@@ -14,7 +14,7 @@ const setOnboardingMode = (enabled: boolean) => {
 /** Keeps the window small while the login page, or another page that precedes the application, is shown. */
 export function useOnboardingWindowMode(): void {
   useEffect(() => {
-    if (!getWindowApi()?.setOnboardingMode) return;
+    if (!getDesktopWindowApi()?.setOnboardingMode) return;
     clearTimeout(switchOff);
     mountedScreens++;
     if (mountedScreens === 1) setOnboardingMode(true);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
-import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../../base/node/start-script-messages';
 import { DISK_FULL } from '../../shared/ipc-failure';
 import type { ApplicationEvents, ShellApplication } from '../application';
 import { Emitter } from '../emitter';
@@ -80,7 +80,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     try {
       await this.ready;
     } catch (error) {
-      logAndPrintInTerminal(error instanceof Error ? error.message : String(error), console.error);
+      writeToLogAndTerminal(error instanceof Error ? error.message : String(error), console.error);
       this.exit(1);
       await new Promise(() => {});
     }
@@ -103,7 +103,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     if (isDiskFull || this.isEnding) console.error(details);
     if (this.isEnding) return;
     const reason = isDiskFull ? DISK_FULL : details;
-    logAndPrintInTerminal(`Vostrel could not start: ${reason}`, console.error);
+    writeToLogAndTerminal(`Vostrel could not start: ${reason}`, console.error);
     this.failure = this.parts.showFailure(reason).catch(() => {});
     this.exit(1);
   }

@@ -36,7 +36,7 @@ const recordIn = (preferences: Preferences, name: string): Preferences => {
  * - The notification about downloads is turned off. It belongs to a toolbar button that the window doesn't have, and
  *   would cover a part of the page.
  */
-export async function updateBrowserPreferences(profileFolder: string): Promise<void> {
+export async function applyRequiredBrowserPreferences(profileFolder: string): Promise<void> {
   const folder = join(profileFolder, 'Default');
   const file = join(folder, 'Preferences');
   const preferences = await readPreferences(file);

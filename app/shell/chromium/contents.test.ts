@@ -2,7 +2,7 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping';
 import { expect, it } from 'vitest';
 import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { ContentsEvents } from '../contents';
-import type { ShellImages } from '../images';
+import type { ShellImageDecoder } from '../images';
 import { ChromiumContents } from './contents';
 
 type Events = ProtocolMapping.Events;
@@ -25,7 +25,7 @@ class TestContents extends ChromiumContents<ContentsEvents> {
   } as unknown as ProtocolSession;
 
   constructor() {
-    super({} as ShellImages);
+    super({} as ShellImageDecoder);
     this.watch(this.session);
     this.on('navigated', ({ url }) => this.told.push(url));
     this.on('load-failed', ({ description }) => this.told.push(description));

@@ -3,7 +3,7 @@ import type { ProtocolSession } from '../../../base/node/browser-session';
 import type { ConsoleMessage, ContentsEvents, EvaluateOptions } from '../contents';
 import { Emitter } from '../emitter';
 import type { Unsubscribe } from '../events';
-import type { ShellImage, ShellImages } from '../images';
+import type { ShellImage, ShellImageDecoder } from '../images';
 import { type NetworkError, parseNetworkError } from './network-errors';
 
 let lastId = 0;
@@ -59,7 +59,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   private document = '';
   private loadedDocument = '';
 
-  constructor(private readonly images: ShellImages) {
+  constructor(private readonly images: ShellImageDecoder) {
     super();
   }
 

@@ -1,4 +1,4 @@
-import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../../base/node/start-script-messages';
 import { ChannelTable } from '../channel-table';
 import type { DesktopShell } from '../index';
 import type { ShellSessions } from '../session';
@@ -44,7 +44,7 @@ export function createChromiumShell({
     onUnopened: (error) => {
       // Quits if the only window couldn't be opened, because the application would otherwise keep running invisibly.
       if (windows.count === 1) application.fail(error.message);
-      else logAndPrintInTerminal(error.message, console.error);
+      else writeToLogAndTerminal(error.message, console.error);
     },
     onAllClosed: () => application.emit('window-all-closed'),
   });

@@ -1,7 +1,7 @@
 import type { ChannelTable } from '../channel-table';
-import type { GuestContents, GuestRequest, PageContents } from '../contents';
+import type { GuestContents, PageContents, WebviewRequest } from '../contents';
 import type { Unsubscribe } from '../events';
-import type { ShellImages } from '../images';
+import type { ShellImageDecoder } from '../images';
 import type { ShellSession } from '../session';
 import type { ShellDialogs, ShellTheme } from '../system';
 import type { GuestScript, OverlayView } from '../window';
@@ -22,7 +22,7 @@ export interface PageStream {
 export interface HostPage {
   readonly contents: PageContents;
   /** Asks the window's listeners about a new guest page. Returns true if one of them refuses it. */
-  refusesGuest(request: GuestRequest): boolean;
+  refusesGuest(request: WebviewRequest): boolean;
   announceGuest(guest: GuestContents): void;
   /** Calls `accept` for each stream that the page's scripts open under this name. */
   serveStream(name: string, accept: (stream: PageStream) => void): Unsubscribe;
@@ -37,7 +37,7 @@ export interface GuestPageServiceOptions {
    */
   userDataFolder(): string;
   channels: ChannelTable;
-  images: ShellImages;
+  images: ShellImageDecoder;
   theme: ShellTheme;
   dialogs: Pick<ShellDialogs, 'chooseFiles'>;
   readPageScript: ReadPageScript;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { markFirstPageLoaded } from '../system/startup-progress';
+import { markFirstWindowLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
 it.each([
@@ -21,7 +21,7 @@ it.each([
     const cookies = join(home, 'config/shop/guests/one/Default/Cookies');
     const old = join(home, caches, 'shop/window/Default/Cache');
     for (const folder of [cookies, old]) await mkdir(folder, { recursive: true });
-    markFirstPageLoaded();
+    markFirstWindowLoaded();
     await removeOldCaches(join(home, 'config/shop/window'));
     expect([cookies, old].map(existsSync)).toEqual([true, false]);
   },

@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
 import { deleteFileOrFolder } from '../../../base/node/remove-tree';
-import { waitForFirstPage } from '../system/startup-progress';
+import { waitUntilFirstWindowLoaded } from '../system/startup-progress';
 import { getApplicationDataFolder, getSystemCacheFolder } from './application';
 
 /** Returns the folders in which earlier versions of the application stored the caches of its browsers. */
@@ -20,7 +20,7 @@ function getOldCacheFolders(profileFolder: string): string[] {
 
 /** Deletes the caches that earlier versions have left behind, because they may contain prompts and answers. */
 export async function removeOldCaches(profileFolder: string): Promise<void> {
-  await waitForFirstPage();
+  await waitUntilFirstWindowLoaded();
   for (const folder of getOldCacheFolders(profileFolder)) {
     await deleteFileOrFolder(folder).catch((error) =>
       console.warn("[shell] The browser's old cache could not be removed:", error),

@@ -1,5 +1,5 @@
 import {
-  getUtf8LocaleVariablesForPath,
+  getEnvironmentForNonAsciiPath,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
 import { openWithProgram } from '../system/open-with-program';
@@ -27,6 +27,6 @@ export async function openInApplicationBrowser(
     browserPath,
     [...switches, url],
     'your browser',
-    getUtf8LocaleVariablesForPath(profileFolder),
+    getEnvironmentForNonAsciiPath(profileFolder),
   );
 }

@@ -3,14 +3,14 @@ import type { EventChannel } from '../../shared/channels/channel';
 import type { ChannelTable } from '../channel-table';
 import type {
   GuestContents,
-  GuestRequest,
   NewWindowRequest,
   PageContents,
   PageEvents,
+  WebviewRequest,
 } from '../contents';
 import type { Unsubscribe } from '../events';
 import { MODIFIERS } from '../guest-messages';
-import type { ShellImages } from '../images';
+import type { ShellImageDecoder } from '../images';
 import type { PageKey, PageNotice } from '../page-messages';
 import { ChannelLink } from './channel-link';
 import { ChromiumContents, removeFragment } from './contents';
@@ -30,7 +30,7 @@ const BINDING = '__applicationShell';
 
 export interface PageOptions
   extends Pick<WindowRequestsOptions, 'interfaceServer' | 'windowSession'> {
-  images: ShellImages;
+  images: ShellImageDecoder;
   channels: ChannelTable;
   road: PageEndpoint;
   /** The scripts that run in every document before the document's own scripts, in this order. */
@@ -147,7 +147,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   /** Returns whether the id belongs to this page or to a guest page in its document. */
   holds = (contentsId: number) => contentsId === this.id || this.guests.has(contentsId);
 
-  refusesGuest(request: GuestRequest): boolean {
+  refusesGuest(request: WebviewRequest): boolean {
     return this.isPreventedByListener('guest-requested', request);
   }
 

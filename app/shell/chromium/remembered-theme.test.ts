@@ -3,17 +3,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { createSystemTheme } from '../system/theme';
+import { createThemeThatFollowsSystem } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
-vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
+vi.mock('../system/startup-progress', () => ({
+  waitUntilFirstWindowLoaded: () => new Promise(() => {}),
+}));
 
 it("the application starts with the last run's theme, whether the user chose it or the desktop reported it", async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   const file = join(folder, 'theme');
   const start = async (remembered = file) => {
-    const theme = createSystemTheme();
+    const theme = createThemeThatFollowsSystem();
     await saveAndRestoreTheme(theme, () => remembered)();
     return theme;
   };

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { findBrowser } from '../../../base/node/find-browser';
-import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../../base/node/start-script-messages';
 import { hasDisplay } from '../system/has-display';
-import { createSystemServices } from '../system/index';
+import { createOsIntegration } from '../system/index';
 import type { WindowOptions } from '../window';
 import { type ApplicationFacts, ChromiumApplication } from './application';
 import { saveAndRestoreTheme } from './remembered-theme';
@@ -26,7 +26,7 @@ export interface ChromiumShellOptions extends ApplicationFacts {
 export function startChromium(options: ChromiumShellOptions) {
   const executable = findBrowser();
   const { acquireLock, markAsEnding, registerLinkScheme, isLinkSchemeHandler, ...system } =
-    createSystemServices(
+    createOsIntegration(
       (launch) => application.emit('second-launch', launch),
       async (url) => {
         const { openInApplicationBrowser } = await import('./open-in-application-browser');
@@ -60,7 +60,7 @@ export function startChromium(options: ChromiumShellOptions) {
     prepare: async () => {
       await executable;
       if (!hasDisplay())
-        logAndPrintInTerminal('No display was found. Vostrel runs without a visible window.');
+        writeToLogAndTerminal('No display was found. Vostrel runs without a visible window.');
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;

@@ -13,7 +13,7 @@ import type { ThemeSource } from '../system';
 import { openWithProgram } from '../system/open-with-program';
 import { markBrowserStarted, waitForBrowserStart } from '../system/startup-progress';
 import type { WindowOptions } from '../window';
-import { updateBrowserPreferences } from './browser-preferences';
+import { applyRequiredBrowserPreferences } from './browser-preferences';
 import { INTERFACE_ORIGIN } from './interface-server';
 import { removeOldCaches } from './old-caches';
 import { removeStaleProfileLock } from './stale-profile-lock';
@@ -215,7 +215,7 @@ export class WindowBrowser {
   private async prepareProfile(): Promise<void> {
     const folder = this.options.profileFolder();
     await removeStaleProfileLock(folder);
-    await updateBrowserPreferences(folder).catch((error) =>
+    await applyRequiredBrowserPreferences(folder).catch((error) =>
       console.warn('[shell] Could not update the browser’s preferences:', error),
     );
     void removeOldCaches(folder);

@@ -6,7 +6,7 @@ import type { Unsubscribe } from '../events';
 import { DIALOG_IN_FRONT, type PageNotice } from '../page-messages';
 import type { ShellSession } from '../session';
 import type { ShellTheme } from '../system';
-import { markFirstPageLoaded } from '../system/startup-progress';
+import { markFirstWindowLoaded } from '../system/startup-progress';
 import type { OverlayView, ShellWindow, WindowEvents, WindowOptions } from '../window';
 import type { GuestPageService } from './guest-service';
 import { ChromiumPage, type PageOptions } from './page';
@@ -70,7 +70,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.contents.on('load-finished', () => this.setDialogInFront(this.child));
     const stopWaiting = this.contents.on('load-finished', () => {
       stopWaiting();
-      markFirstPageLoaded();
+      markFirstWindowLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
       // Browsers can't open a hidden window. If the application hasn't called `show` after a moment, minimizes the

@@ -7,7 +7,6 @@ import type {
   GuestContents,
   GuestDebugger,
   GuestEvents,
-  GuestRequest,
   KeyboardInput,
   LeaveAnswer,
   LoadFailure,
@@ -15,6 +14,7 @@ import type {
   NewWindowRequest,
   PageContents,
   PageEvents,
+  WebviewRequest,
 } from '../contents';
 import { Emitter } from '../emitter';
 import type { ShellImage } from '../images';
@@ -138,7 +138,7 @@ export class FakePage extends FakeContents<PageEvents> implements PageContents {
   }
 
   /** Simulates that the page adds a guest element. Returns undefined if a listener prevented that. */
-  attachGuest(request: Partial<GuestRequest> & { partition: string }): FakeGuest | undefined {
+  attachGuest(request: Partial<WebviewRequest> & { partition: string }): FakeGuest | undefined {
     const fullRequest = { source: 'about:blank', allowsPopups: true, ...request };
     if (this.isPreventedByListener('guest-requested', fullRequest)) return undefined;
     const guest = new FakeGuest(this.sessions.fromPartition(fullRequest.partition), this);

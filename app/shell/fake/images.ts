@@ -1,4 +1,4 @@
-import type { ImageSize, ShellImage, ShellImages } from '../images';
+import type { ImageSize, ShellImage, ShellImageDecoder } from '../images';
 
 /** An image that consists of a size and some bytes. Operations change the size, but never the bytes. */
 export class FakeImage implements ShellImage {
@@ -30,7 +30,7 @@ export class FakeImage implements ShellImage {
   toDataUrl = async () => `data:image/png;base64,${Buffer.from(this.bytes).toString('base64')}`;
 }
 
-export class FakeImages implements ShellImages {
+export class FakeImages implements ShellImageDecoder {
   /** Returns an image of 1 × 1 pixels, or an empty one if the source is empty. Tests can replace it. */
   decode = async (source: Uint8Array | string): Promise<ShellImage> =>
     source.length === 0

@@ -23,7 +23,7 @@ type Contents = Sender['contents'];
 type Callable<Args extends readonly unknown[], Answer> =
   RequestChannel<Args, Answer> | SynchronousChannel<Args, Answer>;
 
-export interface FakeShell extends DesktopShell {
+export interface FakeDesktopShell extends DesktopShell {
   readonly application: FakeApplication;
   readonly windows: FakeWindows;
   readonly channels: ChannelTable;
@@ -54,7 +54,9 @@ export interface FakeShell extends DesktopShell {
   ): void;
 }
 
-export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): FakeShell {
+export function createFakeDesktopShell(
+  options: Partial<FakeApplicationOptions> = {},
+): FakeDesktopShell {
   const application = new FakeApplication(options);
   const sessions = new FakeSessions();
   const windows = new FakeWindows(sessions, () => application.emit('window-all-closed'));

@@ -9,7 +9,7 @@ import {
   type TransferredValue,
 } from '../page-messages';
 import { MAX_MESSAGE_BYTES, packValueIntoJsonAndBytes, unpackValue } from '../value-serialization';
-import type { PageEndpoint } from './transport';
+import type { MainProcessConnection } from './transport';
 
 interface Pending {
   resolve(value: unknown): void;
@@ -22,7 +22,7 @@ const toBase64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes));
 const fromBase64 = (text: string) => Uint8Array.from(atob(text), (char) => char.charCodeAt(0));
 
 /** Exchanges requests, messages and events with the main process, for the page of an application window. */
-export class PageConnection implements PageEndpoint {
+export class PageConnection implements MainProcessConnection {
   private nextId = 1;
   private readonly pending = new Map<number, Pending>();
   private readonly listeners = new Map<string, Set<Listener>>();

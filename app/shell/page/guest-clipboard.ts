@@ -53,9 +53,9 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
  * The guest page's browser has its own clipboard. This reports what the page copies, and returns a function that puts
  * the user's clipboard content into the browser's clipboard, so that the page can paste it.
  */
-export function syncPageAndUserClipboards(
-  onCopiedInPage: (copiedContent: CopiedContent) => void,
-): (userClipboardContent: CopiedContent) => void {
+export function syncPageClipboardWithSystem(
+  onPageCopy: (copiedContent: CopiedContent) => void,
+): (systemClipboardContent: CopiedContent) => void {
   let contentToPaste: CopiedContent | null = null;
 
   const copyContentToPaste = (event: ClipboardEvent) => {
@@ -73,7 +73,7 @@ export function syncPageAndUserClipboards(
           html: event.clipboardData?.getData('text/html') ?? '',
         }
       : getSelectedContent();
-    if (content.text || content.html) onCopiedInPage(content);
+    if (content.text || content.html) onPageCopy(content);
   };
 
   window.addEventListener('copy', copyContentToPaste, true);

@@ -6,9 +6,9 @@ import { GUEST_ELEMENT } from '../../shared/guest-element';
 import type { OverlayViewMessage } from '../guest-messages';
 import { TYPING_EVENTS } from './guest-keyboard';
 import { GuestPageElement } from './guest-page-element';
-import { getWindowPageConnection } from './transport';
+import { getMainProcessConnection } from './transport';
 
-const endpoint = getWindowPageConnection();
+const endpoint = getMainProcessConnection();
 
 customElements.define(
   GUEST_ELEMENT,

@@ -14,7 +14,7 @@ import { watchElementLayout } from './guest-layout';
 import { forwardMouseEventsToGuestPage } from './guest-pointer';
 import { GuestSelectList } from './guest-select-list';
 import { GuestValuePicker } from './guest-value-picker';
-import type { PageEndpoint } from './transport';
+import type { MainProcessConnection } from './transport';
 
 const STYLE = `
   :host {
@@ -111,7 +111,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     this.setAccessibleName('');
   }
 
-  protected abstract readonly endpoint: PageEndpoint;
+  protected abstract readonly endpoint: MainProcessConnection;
   /** Returns the first message to the main process. The message says which guest page the element shows. */
   protected abstract createFirstMessage(): MessageFromGuestElement;
 

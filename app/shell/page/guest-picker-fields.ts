@@ -27,7 +27,7 @@ function closePicker(box: HTMLInputElement): void {
  * Replaces the browser's pickers for dates, times and colors, which would open in an invisible window. Returns a
  * function that enters the chosen value.
  */
-export function replaceDateAndColorPickers(
+export function interceptDateAndColorPickers(
   openPicker: (field: PickerField) => void,
 ): (chosenValue: string) => void {
   let openField: HTMLInputElement | null = null;

@@ -42,7 +42,7 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  * Replaces the suggestions that the browser itself shows for text fields, because they would open in an invisible
  * window. Returns a function that enters the chosen suggestion.
  */
-export function replaceTextFieldSuggestions(
+export function interceptDatalistSuggestions(
   showSuggestions: (suggestionList: SelectBox | null) => void,
 ): (chosenSuggestionIndex: number | null) => void {
   let open: HTMLInputElement | null = null;

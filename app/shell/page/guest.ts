@@ -10,14 +10,14 @@ import {
   RECORDING_REQUESTED,
 } from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
-import { syncPageAndUserClipboards, watchSelectedText } from './guest-clipboard';
+import { syncPageClipboardWithSystem, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
 import { preventFramesFromOpeningExternalPrograms } from './guest-external-programs';
-import { watchFullScreenAndPointerLock } from './guest-full-screen';
-import { replaceDateAndColorPickers } from './guest-picker-fields';
+import { watchFullScreenOrPointerLock } from './guest-full-screen';
+import { interceptDateAndColorPickers } from './guest-picker-fields';
 import { replaceNativeSelectPopup } from './guest-select-boxes';
-import { replaceTextFieldSuggestions } from './guest-suggestions';
+import { interceptDatalistSuggestions } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
 import { addWindowListenerThatRunsLast } from './last-listener';
@@ -36,11 +36,11 @@ const connection = new GuestConnection(shellLink, (order) => {
 shellLink.provide(connection);
 
 const choose = replaceNativeSelectPopup((box) => connection.notify({ kind: 'select-box', box }));
-const chooseSuggestion = replaceTextFieldSuggestions((box) =>
+const chooseSuggestion = interceptDatalistSuggestions((box) =>
   connection.notify({ kind: 'select-box', box }),
 );
-const enter = replaceDateAndColorPickers((box) => connection.notify({ kind: 'value-box', box }));
-const fillClipboard = syncPageAndUserClipboards((content) =>
+const enter = interceptDateAndColorPickers((box) => connection.notify({ kind: 'value-box', box }));
+const fillClipboard = syncPageClipboardWithSystem((content) =>
   connection.notify({ kind: 'copied', content }),
 );
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));
@@ -52,7 +52,7 @@ if (window === window.top) {
   });
 }
 document.addEventListener('fullscreenchange', () => connection.notify({ kind: 'full-screen' }));
-const letGo = watchFullScreenAndPointerLock((isHolding) =>
+const letGo = watchFullScreenOrPointerLock((isHolding) =>
   connection.notify({ kind: 'holding', isHolding }),
 );
 window.addEventListener(RECORDING_REQUESTED, () => connection.notify({ kind: 'recording' }));

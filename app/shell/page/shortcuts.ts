@@ -20,7 +20,10 @@ const isBeingDeveloped = location.protocol === 'http:';
  * Asks the main process about each shortcut before the document receives it, and disables the browser's own
  * shortcuts.
  */
-export function interceptShortcuts(connection: PageConnection, serverUrl: string): void {
+export function forwardShortcutsToMainProcess(
+  connection: PageConnection,
+  mainProcessUrl: string,
+): void {
   const Request = window.XMLHttpRequest;
 
   /** Uses a synchronous request, because the event can only be canceled before its listener returns. */
@@ -41,7 +44,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
     }
     try {
       const request = new Request();
-      request.open('POST', `${serverUrl}/key`, false);
+      request.open('POST', `${mainProcessUrl}/key`, false);
       request.send(JSON.stringify(key));
       return request.responseText === 'held';
     } catch {

@@ -5,7 +5,7 @@
 
 export type Unsubscribe = () => void;
 
-export interface PageEndpoint {
+export interface MainProcessConnection {
   /** Sends a request and returns the answer. Both may contain byte arrays. */
   request(channel: string, ...args: unknown[]): Promise<unknown>;
   message(channel: string, ...args: unknown[]): void;
@@ -15,8 +15,8 @@ export interface PageEndpoint {
 }
 
 /** The main process defines this variable when it injects the script into the page. */
-declare const shellEndpoint: PageEndpoint;
+declare const shellEndpoint: MainProcessConnection;
 
-export function getWindowPageConnection(): PageEndpoint {
+export function getMainProcessConnection(): MainProcessConnection {
   return shellEndpoint;
 }

@@ -9,7 +9,7 @@ declare global {
 }
 
 /** Reports to the main process when the window's size, position, focus or visibility may have changed. */
-export function reportWindowState(connection: PageConnection): void {
+export function reportWindowChangesToMainProcess(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
       // Tries again soon, because a new page has no size at first, and no event reports when it gets one.

@@ -8,11 +8,11 @@ import { installEditMenu } from './edit-menu';
 import { disableBrowserGestures } from './gestures';
 import { blockInputBehindDialog } from './modal-input-blocking';
 import { blockAndReportNavigation } from './navigation-guard';
-import { interceptShortcuts } from './shortcuts';
-import type { PageEndpoint } from './transport';
-import { reportWindowState, setWindowIcon } from './window-state';
+import { forwardShortcutsToMainProcess } from './shortcuts';
+import type { MainProcessConnection } from './transport';
+import { reportWindowChangesToMainProcess, setWindowIcon } from './window-state';
 
-declare const shellLink: PageLink<PageEndpoint>;
+declare const shellLink: PageLink<MainProcessConnection>;
 /** A function of Chromium's console. The main process receives the value in a `Runtime.inspectRequested` event. */
 declare function inspect(value: unknown): void;
 
@@ -22,8 +22,8 @@ shellLink.provide(connection);
 // Must be called first, so that it can block events before the other listeners receive them.
 blockInputBehindDialog(connection);
 blockAndReportNavigation(connection);
-interceptShortcuts(connection, shellLink.road);
+forwardShortcutsToMainProcess(connection, shellLink.road);
 disableBrowserGestures();
 installEditMenu(() => connection.notify({ name: 'paste' }));
-reportWindowState(connection);
+reportWindowChangesToMainProcess(connection);
 if (shellLink.icon) setWindowIcon(shellLink.icon);

@@ -3,10 +3,10 @@ import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { connectToMessageBus } from './dbus';
-import { createSystemOpener } from './opener';
+import { createUrlAndFileOpener } from './opener';
 import { createPowerMonitor } from './power-monitor';
-import { markFirstPageLoaded } from './startup-progress';
-import { createSystemTheme } from './theme';
+import { markFirstWindowLoaded } from './startup-progress';
+import { createThemeThatFollowsSystem } from './theme';
 
 const hasBus = spawnSync('dbus-daemon', ['--version']).status === 0;
 
@@ -31,7 +31,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 
   it('the theme follows the color scheme of the desktop unless the user has chosen one', async () => {
-    const theme = createSystemTheme();
+    const theme = createThemeThatFollowsSystem();
     const changed = vi.fn();
     theme.on('changed', changed);
     await vi.waitFor(() => expect(theme.prefersDark()).toBe(true));
@@ -68,12 +68,12 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
   });
 
   it('revealPath selects the file in the system’s file manager', async () => {
-    await createSystemOpener(vi.fn()).revealPath(import.meta.filename);
+    await createUrlAndFileOpener(vi.fn()).revealPath(import.meta.filename);
     expect(desktop.revealed).toEqual([pathToFileURL(import.meta.filename).href]);
   });
 });
 
-markFirstPageLoaded();
+markFirstWindowLoaded();
 
 describe('without a D-Bus message bus', () => {
   afterEach(() => vi.unstubAllEnvs());
@@ -84,7 +84,7 @@ describe('without a D-Bus message bus', () => {
     vi.stubEnv('PATH', '');
     await expect(connectToMessageBus('system')).rejects.toThrow('ENOENT');
     createPowerMonitor();
-    expect(createSystemTheme().prefersDark()).toBe(false);
+    expect(createThemeThatFollowsSystem().prefersDark()).toBe(false);
   });
 });
 

@@ -1,5 +1,5 @@
 import type { Sharp, SharpOptions } from 'sharp';
-import type { ImageSize, ShellImage, ShellImages } from '../images';
+import type { ImageSize, ShellImage, ShellImageDecoder } from '../images';
 import { getLargestIconPicture, hasIcoSignature } from './icon-files';
 
 /**
@@ -78,7 +78,7 @@ function bytesOf(address: string): Uint8Array {
 }
 
 /** Creates the decoder for images. It returns an empty image for content that is not an image. */
-export function createImageDecoder(): ShellImages {
+export function createImageDecoder(): ShellImageDecoder {
   return {
     async decode(source) {
       try {

@@ -3,29 +3,29 @@ import { createDialogService } from './dialogs';
 import { createImageDecoder } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
-import { createSystemOpener } from './opener';
+import { createUrlAndFileOpener } from './opener';
 import { createPowerMonitor } from './power-monitor';
 import { createSecretEncryption } from './secrets';
 import { waitForBrowserStart } from './startup-progress';
-import { createSystemTheme } from './theme';
+import { createThemeThatFollowsSystem } from './theme';
 import { updates } from './updates';
 
 /**
  * Creates the parts of the desktop shell that use the operating system directly, without the browser. Web addresses are
  * opened with `openInBrowser` if the system can't open them.
  */
-export function createSystemServices(
+export function createOsIntegration(
   onSecondLaunch: (launch: SecondLaunch) => void,
-  openInBrowser: (url: string) => Promise<void>,
+  openInFallbackBrowser: (url: string) => Promise<void>,
 ) {
   const lock = createInstanceLock(onSecondLaunch);
   const secrets = createSecretEncryption();
   return {
     dialogs: createDialogService(),
-    opener: createSystemOpener(openInBrowser),
+    opener: createUrlAndFileOpener(openInFallbackBrowser),
     secrets,
     images: createImageDecoder(),
-    theme: createSystemTheme(),
+    theme: createThemeThatFollowsSystem(),
     power: createPowerMonitor(),
     updates,
     registerLinkScheme,

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { SETTING } from '../../../base/common/setting-names';
 import { readFileStatusSync } from '../../../base/node/file-status';
-import { logAndPrintInTerminal } from '../../../base/node/start-script-messages';
+import { writeToLogAndTerminal } from '../../../base/node/start-script-messages';
 import type { SecondLaunch } from '../application';
 import { getLockNameForPath, tryToAcquireSocketLock } from './socket-lock';
 
@@ -86,13 +86,13 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         const holderAnswer = await tellHolder(address);
         if (holderAnswer === COMMAND_LINE_RECEIVED) {
           const notice = 'Vostrel is already running. Switching to its window.';
-          logAndPrintInTerminal(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
+          writeToLogAndTerminal(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
         if (holderAnswer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
-      logAndPrintInTerminal(
+      writeToLogAndTerminal(
         'Vostrel is already running, but does not respond. End its process, then start Vostrel again.',
         console.warn,
       );

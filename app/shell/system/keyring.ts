@@ -1,5 +1,5 @@
 import { APPLICATION_ID } from '../../../base/common/setting-names';
-import { withSocketLock } from './socket-lock';
+import { runWithInterProcessLock } from './socket-lock';
 
 const SERVICE = `${APPLICATION_ID}.secrets`;
 const ACCOUNT = 'key';
@@ -61,7 +61,7 @@ interface Entry {
  * time from replacing each other's key.
  */
 const create = (entry: Entry, createKey: () => Buffer): Promise<string> =>
-  withSocketLock('keyring', async () => {
+  runWithInterProcessLock('keyring', async () => {
     const existing = await entry.getPassword();
     if (existing !== null) return existing;
     const password = createKey().toString('base64');

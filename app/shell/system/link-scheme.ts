@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isDevelopmentRun, SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import type { ShellApplication } from '../application';
-import { waitForFirstPage } from './startup-progress';
+import { waitUntilFirstWindowLoaded } from './startup-progress';
 
 type Launch = NonNullable<Parameters<ShellApplication['registerLinkScheme']>[1]>;
 
@@ -59,7 +59,7 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
   launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },
 ) => {
   if (!canRegister) return false;
-  await waitForFirstPage();
+  await waitUntilFirstWindowLoaded();
   const text = desktopEntry(scheme, [...userDataFolderPrefix(), ...startCommand(launch)]);
   const folder = join(
     process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'),

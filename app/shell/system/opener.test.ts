@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { isLinkSchemeHandler, quoteForDesktopEntry, registerLinkScheme } from './link-scheme';
-import { createSystemOpener } from './opener';
+import { createUrlAndFileOpener } from './opener';
 
 const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
 
@@ -12,7 +12,7 @@ describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
   let folder: string;
   let browser: string;
   const browse = vi.fn(async (_url: string) => {});
-  const opener = createSystemOpener(browse);
+  const opener = createUrlAndFileOpener(browse);
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));

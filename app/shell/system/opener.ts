@@ -38,20 +38,22 @@ async function selectInFileManager(path: string): Promise<void> {
 }
 
 /** Creates the opener. It uses `openInBrowser` to open web addresses if the system fails to open them. */
-export function createSystemOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
+export function createUrlAndFileOpener(
+  openInFallbackBrowser: (url: string) => Promise<void>,
+): ShellOpener {
   return {
     async openUrl(url) {
       // Checks that the address is a valid URL. Every valid URL begins with its scheme, so the program that receives it
       // can't mistake it for a command-line option.
       const { href } = new URL(url);
       const openAfterLateFailure = () => {
-        if (isWebAddress(href)) openInBrowser(href).catch(() => {});
+        if (isWebAddress(href)) openInFallbackBrowser(href).catch(() => {});
       };
       try {
         await open(href, openAfterLateFailure);
       } catch (error) {
         if (!isWebAddress(href)) throw error;
-        await openInBrowser(href).catch(() => {
+        await openInFallbackBrowser(href).catch(() => {
           throw new Error(
             `${getErrorMessage(error)} Open this address in a browser yourself: ${href}`,
           );

@@ -1,7 +1,7 @@
 import { Emitter } from '../emitter';
 import type { ShellPower } from '../system';
 import { connectToMessageBus } from './dbus';
-import { waitForFirstPage } from './startup-progress';
+import { waitUntilFirstWindowLoaded } from './startup-progress';
 
 /**
  * Creates an emitter that reports when the computer wakes up from sleep. It uses the Linux service logind;
@@ -9,7 +9,7 @@ import { waitForFirstPage } from './startup-progress';
  */
 export function createPowerMonitor(): ShellPower {
   const power = new Emitter<{ resume: [] }>();
-  waitForFirstPage()
+  waitUntilFirstWindowLoaded()
     .then(() => connectToMessageBus('system'))
     .then((bus) =>
       bus.onSignal(

@@ -10,7 +10,7 @@ import {
 } from '../../../base/node/private-file';
 import type { KeyStoreUnavailableError, ShellSecrets } from '../system';
 import { getKeyFromKeyring } from './keyring';
-import { getLockNameForPath, withSocketLock } from './socket-lock';
+import { getLockNameForPath, runWithInterProcessLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
@@ -53,7 +53,7 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
  * the same time use the same key.
  */
 const createKeyFile = (path: string): Promise<Buffer> =>
-  withSocketLock(getLockNameForPath(path), async () => {
+  runWithInterProcessLock(getLockNameForPath(path), async () => {
     const existing = await readKeyFile(path);
     if (existing) return existing;
     const key = randomBytes(KEY_BYTES);

@@ -78,18 +78,18 @@ export async function tryToAcquireSocketLock(
 }
 
 /** Waits for the lock with this name, and holds it while `work` runs. */
-export async function withSocketLock<Result>(
-  name: string,
-  work: () => Promise<Result>,
+export async function runWithInterProcessLock<Result>(
+  lockName: string,
+  action: () => Promise<Result>,
 ): Promise<Result> {
   for (;;) {
-    const { server } = await tryToAcquireSocketLock(name, (socket) => socket.destroy());
+    const { server } = await tryToAcquireSocketLock(lockName, (socket) => socket.destroy());
     if (!server) {
       await delay(50);
       continue;
     }
     try {
-      return await work();
+      return await action();
     } finally {
       server.close();
     }

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** `waitForFirstPage` stops waiting this many milliseconds after the process has started. */
+/** `waitUntilFirstWindowLoaded` stops waiting this many milliseconds after the process has started. */
 const LONGEST_START_MS = 5000;
 
 /** The longest time that `waitForBrowserStart` waits for the browser. */
@@ -27,13 +27,13 @@ const firstPageLoaded = new Promise<void>((resolve) => {
 });
 
 /** Records that the first page has been loaded. */
-export const markFirstPageLoaded = () => resolveFirstPageLoaded();
+export const markFirstWindowLoaded = () => resolveFirstPageLoaded();
 
 /**
  * Waits until the first page has been loaded, for at most five seconds after the process began. Use it to
  * postpone work that the first page doesn't need, so that the page gets the processor time.
  */
-export async function waitForFirstPage(): Promise<void> {
+export async function waitUntilFirstWindowLoaded(): Promise<void> {
   const remainingMs = LONGEST_START_MS - process.uptime() * 1000;
   if (remainingMs > 0)
     await Promise.race([firstPageLoaded, delay(remainingMs, undefined, { ref: false })]);

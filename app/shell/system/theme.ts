@@ -2,7 +2,7 @@ import { runProgram } from '../../../base/node/run-program';
 import { Emitter } from '../emitter';
 import type { ShellTheme, ThemeSource } from '../system';
 import { connectToMessageBus } from './dbus';
-import { waitForFirstPage } from './startup-progress';
+import { waitUntilFirstWindowLoaded } from './startup-progress';
 
 const PORTAL = {
   destination: 'org.freedesktop.portal.Desktop',
@@ -27,7 +27,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    waitForFirstPage()
+    waitUntilFirstWindowLoaded()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
       .catch(() => {});
@@ -96,4 +96,4 @@ function unwrapVariant(value: unknown): unknown {
   return inner;
 }
 
-export const createSystemTheme = () => new SystemTheme();
+export const createThemeThatFollowsSystem = () => new SystemTheme();

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import {
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  ignoreEnvFilesNamedInCommand,
+  makeGitIgnoreEnvFiles,
 } from './exclude-env-files';
 import { runGit } from './run-git-fixture';
 
@@ -44,14 +44,14 @@ it.each([
   },
 );
 
-it('ignoreEnvFilesNamedInCommand makes git ignore the new environment files that a command mentions', async () => {
+it('makeGitIgnoreEnvFiles makes git ignore the new environment files that a command mentions', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);
   await writeFile(join(folder, '.env'), 'PUBLIC=1\n');
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
-  await ignoreEnvFilesNamedInCommand(folder, command);
+  await makeGitIgnoreEnvFiles(folder, command);
   expect(describeFilesNewlyExcludedFromCommits(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

@@ -90,11 +90,11 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
  * files that don't exist yet.
  */
-export async function ignoreEnvFilesNamedInCommand(
+export async function makeGitIgnoreEnvFiles(
   checkoutFolder: string,
-  command: string,
+  commandNamingEnvFiles: string,
 ): Promise<void> {
-  const names = [...command.matchAll(NAMED_FILE)].map(([name]) => name);
+  const names = [...commandNamingEnvFiles.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await addLocalIgnoreRules(checkoutFolder, rules);
   if (added.length === 0) return;

@@ -87,7 +87,7 @@ export async function flushChangedBranchesToDisk(
  * Waits until the changes that a git command has made to branches are written to the disk. Never throws, because the
  * command itself has succeeded.
  */
-export async function flushBranchesChangedByGitCommand(
+export async function flushBranchesToDiskAfterGitCommand(
   folder: string,
   commandStartedAtMs: number,
   gitArguments: readonly string[] = [],

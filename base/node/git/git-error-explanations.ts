@@ -6,7 +6,7 @@ import { explainLockError } from './lock-holder';
  * Returns whether a message is an explanation from `KNOWN_ERRORS` that must always be shown to the user. Other
  * explanations may be replaced by a general message.
  */
-export const isAlreadyExplainedGitError = (message: string): boolean =>
+export const mustShowGitErrorToUser = (message: string): boolean =>
   /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 
 /** The script `scripts/git.sh` prints a message that begins with this text if git isn't installed. */

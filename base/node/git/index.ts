@@ -14,13 +14,13 @@ export {
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  ignoreEnvFilesNamedInCommand,
   isPrivateEnvFile,
   listNewEnvFiles,
+  makeGitIgnoreEnvFiles,
 } from './exclude-env-files';
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
-  flushBranchesChangedByGitCommand,
+  flushBranchesToDiskAfterGitCommand,
   flushNewFolderToDisk,
   flushNewWorktreeMetadataToDisk,
   getFsyncSettingsNotSetByUser,
@@ -29,7 +29,7 @@ export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export {
   explainGitError,
   GIT_IS_MISSING,
-  isAlreadyExplainedGitError,
+  mustShowGitErrorToUser,
 } from './git-error-explanations';
 export { GitUnanswered, hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 export {
@@ -61,7 +61,7 @@ export { describeGitLockHolder } from './lock-holder';
 export { findMissingGitIdentityFields, type IdentityPart } from './missing-identity';
 export {
   getEnvironmentForGitCommand,
-  setProviderOfGitNetworkVariables,
+  registerGitEnvironmentProvider,
 } from './network-environment';
 export {
   checkOutSubmodule,
@@ -80,10 +80,10 @@ export {
   trimGitOutputButNotPaths,
 } from './parse-git-output';
 export {
-  describeCheckoutRepairToAgent,
   findEmptyFiles,
+  readAndClearRepairNoteForAgent,
+  readAndClearRepairNoteForUser,
   repairCheckoutAfterPowerCut,
-  takeCheckoutRepairMessage,
 } from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
 export {

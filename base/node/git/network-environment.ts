@@ -16,7 +16,7 @@ let currentProvider: GitEnvironmentProvider | null = null;
  * Sets the function that provides the environment for commands that connect to a remote. The returned function removes
  * it again.
  */
-export function setProviderOfGitNetworkVariables(provider: GitEnvironmentProvider): () => void {
+export function registerGitEnvironmentProvider(provider: GitEnvironmentProvider): () => void {
   currentProvider = provider;
   return () => {
     if (currentProvider === provider) currentProvider = null;

@@ -15,9 +15,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
 import {
-  describeCheckoutRepairToAgent,
+  readAndClearRepairNoteForAgent,
+  readAndClearRepairNoteForUser,
   repairCheckoutAfterPowerCut,
-  takeCheckoutRepairMessage,
 } from './power-cut-repair';
 import { runGit } from './run-git-fixture';
 
@@ -79,9 +79,9 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   await repairCheckoutAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
-  expect(takeCheckoutRepairMessage(chat)).toContain(whole.slice(0, 10));
-  expect(await describeCheckoutRepairToAgent(chat)).toContain(whole.slice(0, 10));
-  expect(await describeCheckoutRepairToAgent(chat)).toBe('');
+  expect(readAndClearRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
+  expect(await readAndClearRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
+  expect(await readAndClearRepairNoteForAgent(chat)).toBe('');
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -134,7 +134,7 @@ it('an index that is unreadable or refers to lost objects is created again after
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
   await repairCheckoutAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
-  expect(await describeCheckoutRepairToAgent(chat)).toContain('staged');
+  expect(await readAndClearRepairNoteForAgent(chat)).toContain('staged');
 
   writeFileSync(join(project, 'mine.txt'), 'mine');
   const before = listObjects();
@@ -175,7 +175,7 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
   }
   expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
-  expect(takeCheckoutRepairMessage(chat)).toContain('(3)');
+  expect(readAndClearRepairNoteForUser(chat)).toContain('(3)');
 });
 
 it('damaged remote-tracking branches are removed after a power cut, so that they can be fetched again', async () => {
@@ -218,7 +218,7 @@ it("the repair after a power cut changes nothing in an undamaged checkout, and n
   await git('add', '.');
   await repairCheckoutAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
-  expect(await describeCheckoutRepairToAgent(chat)).toBe('');
+  expect(await readAndClearRepairNoteForAgent(chat)).toBe('');
 
   // Checks that a new branch without a commit doesn't count as damaged.
   await git('switch', '-q', '--orphan', 'fresh');

@@ -367,8 +367,8 @@ export async function repairCheckoutAfterPowerCut(folder: string): Promise<void>
  * Returns the message for the user about damage that was repaired in a checkout, or an empty string if there is none.
  * Each message is returned only once.
  */
-export function takeCheckoutRepairMessage(folder: string): string {
-  const gitFolder = findGitFolder(folder) ?? '';
+export function readAndClearRepairNoteForUser(checkoutFolder: string): string {
+  const gitFolder = findGitFolder(checkoutFolder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
   return note;
@@ -378,8 +378,8 @@ export function takeCheckoutRepairMessage(folder: string): string {
  * Returns a message that tells the chat's agent how its checkout was repaired, or an empty string if it wasn't. Each
  * message is returned only once.
  */
-export async function describeCheckoutRepairToAgent(folder: string): Promise<string> {
-  const gitFolder = findGitFolder(folder);
+export async function readAndClearRepairNoteForAgent(checkoutFolder: string): Promise<string> {
+  const gitFolder = findGitFolder(checkoutFolder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));
   if (note) await rm(join(gitFolder, NOTE_FILE), { force: true });

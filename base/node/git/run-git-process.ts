@@ -1,5 +1,5 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
-import { flushBranchesChangedByGitCommand, getFsyncSettingsNotSetByUser } from './flush-to-disk';
+import { flushBranchesToDiskAfterGitCommand, getFsyncSettingsNotSetByUser } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
 import { canGitCommandRunHooks, getGitEnvironmentWithAllowedHooks } from './worktree-hooks';
 
@@ -24,6 +24,6 @@ export async function runProgramThatUsesGit(
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch)
-    await flushBranchesChangedByGitCommand(cwd, startedAt, args);
+    await flushBranchesToDiskAfterGitCommand(cwd, startedAt, args);
   return result;
 }

@@ -19,14 +19,16 @@ export function appendTextOfCalledScripts(
  * Replaces calls such as `npm run build` with the text of the script in package.json, but only if this text contains
  * `program`.
  */
-export function expandScriptCallsThatRun(
+export function inlineScriptsThatRunProgram(
   program: string,
   command: string,
   packageScripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
     const { [name]: script, ...otherScripts } = packageScripts;
-    const inlined = hasText(script) ? expandScriptCallsThatRun(program, script, otherScripts) : '';
+    const inlined = hasText(script)
+      ? inlineScriptsThatRunProgram(program, script, otherScripts)
+      : '';
     return inlined.includes(program) ? inlined : call;
   });
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { findApplicationServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
-import { isScriptOnlyForPreviews } from './preview-scripts';
+import { isDevOrPreviewServerScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
 
@@ -152,7 +152,7 @@ export async function findAppToPublish(
   const { start } = await readProjectCommands(projectFiles, { keepNextDevCommand });
   const scripts = getRecordOrEmptyObject((await readPackageManifest(projectFiles))?.scripts);
   // A start script that is only meant for previews is used only if the build has created no app.
-  if (start !== null && !isScriptOnlyForPreviews(start, scripts)) return { script: start };
+  if (start !== null && !isDevOrPreviewServerScript(start, scripts)) return { script: start };
 
   const builtApp = await findAppInBuild(projectFiles, filesWrittenByBuild);
   if (builtApp) return builtApp;
@@ -175,7 +175,7 @@ export async function isQwikProjectWithoutServer(files: ProjectFiles): Promise<b
   if (!getDependencyNames(manifest).includes('@builder.io/qwik-city')) return false;
   const { start } = await readProjectCommands(files);
   const isShown =
-    start === null || isScriptOnlyForPreviews(start, getRecordOrEmptyObject(manifest?.scripts));
+    start === null || isDevOrPreviewServerScript(start, getRecordOrEmptyObject(manifest?.scripts));
   return isShown && (await files.names('adapters')).length === 0;
 }
 

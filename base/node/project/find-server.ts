@@ -106,8 +106,8 @@ function findServerSigns(
   );
 }
 
-export const isSourceFileOfServer = (path: string, text: string): boolean =>
-  findServerSigns(path, text) !== undefined;
+export const isServerProgram = (filePath: string, sourceCode: string): boolean =>
+  findServerSigns(filePath, sourceCode) !== undefined;
 
 /** The name of the file that starts a Django server. Its content isn't examined. */
 const DJANGO = 'manage.py';
@@ -147,9 +147,7 @@ export const findApplicationServer = async (files: ProjectFiles): Promise<Projec
  * Finds a server in the top folder of a project without static pages. Accepts any kind of server, because only a server
  * can provide the pages of such a project.
  */
-export async function findServerInProjectWithoutPages(
-  files: ProjectFiles,
-): Promise<ProjectServer | null> {
+export async function findAnyServerInTopFolder(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
   const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;

@@ -3,7 +3,7 @@ import { hasText } from '../../common/non-empty-text';
 import { findAppServerOrStaticPages } from './find-app';
 import { type MonorepoPackage, readMonorepoPackages } from './monorepo-packages';
 import type { PackageManager, PackageManifest } from './package-manager';
-import { isScriptOnlyForPreviews } from './preview-scripts';
+import { isDevOrPreviewServerScript } from './preview-scripts';
 import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
 
@@ -28,7 +28,8 @@ const USUALLY_SERVER = /\b(?:next start|react-router-serve)\b/;
 function hasServer({ manifest }: MonorepoPackage): boolean {
   const { start, ...otherScripts } = scriptsOf(manifest);
   return (
-    hasText(start) && (USUALLY_SERVER.test(start) || !isScriptOnlyForPreviews(start, otherScripts))
+    hasText(start) &&
+    (USUALLY_SERVER.test(start) || !isDevOrPreviewServerScript(start, otherScripts))
   );
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isScriptOnlyForPreviews } from './preview-scripts';
+import { isDevOrPreviewServerScript } from './preview-scripts';
 
 const scripts = {
   dev: 'vite --host',
@@ -25,8 +25,8 @@ it.each([
   ['node build', false],
   ['pnpm --filter web dev', false],
 ])(
-  'isScriptOnlyForPreviews recognizes “%s” as a script that starts only a development or preview server: %s',
+  'isDevOrPreviewServerScript recognizes “%s” as a script that starts only a development or preview server: %s',
   (script, isShown) => {
-    expect(isScriptOnlyForPreviews(script, scripts)).toBe(isShown);
+    expect(isDevOrPreviewServerScript(script, scripts)).toBe(isShown);
   },
 );

@@ -45,7 +45,7 @@ const CALLED_SCRIPT_OR_PROGRAM =
  * Returns whether a script is only meant for previews: it starts a development server, or serves the files that the
  * build has created.
  */
-export function isScriptOnlyForPreviews(
+export function isDevOrPreviewServerScript(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
@@ -61,6 +61,6 @@ export function isScriptOnlyForPreviews(
     if (!callsScript) return PAGE_TOOLS.includes(scriptOrProgram);
     // In a script such as "npm run build && vite preview", only the part after "&&" starts a server. So the call of
     // "build" doesn't matter here.
-    return scriptOrProgram === 'build' || isScriptOnlyForPreviews(calledScript, otherScripts);
+    return scriptOrProgram === 'build' || isDevOrPreviewServerScript(calledScript, otherScripts);
   });
 }

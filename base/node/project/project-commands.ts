@@ -1,7 +1,7 @@
 import { delimiter, join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { expandScriptCallsThatRun } from './called-scripts';
+import { inlineScriptsThatRunProgram } from './called-scripts';
 import {
   getDependencyNames,
   getPackageManagerWithVersion,
@@ -11,7 +11,7 @@ import {
   packageManager,
   readPackageManifest,
 } from './package-manager';
-import { isScriptOnlyForPreviews } from './preview-scripts';
+import { isDevOrPreviewServerScript } from './preview-scripts';
 import type { ProjectFiles } from './project-files';
 
 /**
@@ -84,9 +84,9 @@ export async function readProjectCommands(
     packages.length > 0;
   const scripts = getRecordOrEmptyObject(manifest.scripts);
   const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = expandScriptCallsThatRun(NEXT_DEV, writtenStart, scripts);
+  const start = inlineScriptsThatRunProgram(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
-  const isExpo = /\bexpo start\b/.test(start) && isScriptOnlyForPreviews(start, scripts);
+  const isExpo = /\bexpo start\b/.test(start) && isDevOrPreviewServerScript(start, scripts);
   let build: string | null = null;
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';

@@ -3,8 +3,8 @@ import { getRecordOrEmptyObject } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { isQwikProjectWithoutServer } from './find-app';
 import {
+  findAnyServerInTopFolder,
   findApplicationServer,
-  findServerInProjectWithoutPages,
   findServerOrServerlessFunction,
   type ProjectServer,
 } from './find-server';
@@ -132,7 +132,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const server =
-    (await findServerInProjectWithoutPages(files)) ?? (await findServerOrServerlessFunction(files));
+    (await findAnyServerInTopFolder(files)) ?? (await findServerOrServerlessFunction(files));
   if (server) return explainHowToPublishServer(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;

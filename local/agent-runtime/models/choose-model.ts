@@ -15,7 +15,7 @@ import {
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
 import { isProviderName, PROVIDERS } from './providers';
-import { createModelWithoutAi } from './rehearsal-model';
+import { createRuleBasedModel } from './rehearsal-model';
 import { createRetryingModel } from './retrying-model';
 
 export interface ChosenModel {
@@ -30,7 +30,7 @@ const pause = (milliseconds: number, signal: AbortSignal) =>
   sleep(milliseconds, undefined, { signal });
 
 const rehearsal: ChosenModel = {
-  model: createModelWithoutAi(pause),
+  model: createRuleBasedModel(pause),
   rehearsal: true,
   describeFailure: () => ({
     code: 'actor_workflow_failed',

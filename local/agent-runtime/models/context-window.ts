@@ -1,4 +1,4 @@
-import { getProviderUrl, type ProviderName } from './providers';
+import { getModelApiUrl, type ProviderName } from './providers';
 
 /** The size of the context window that is assumed for unknown models. Most models accept at least this many tokens. */
 export const DEFAULT_CONTEXT_WINDOW = 200_000;
@@ -55,7 +55,7 @@ export class ContextWindow {
         ? { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
         : { Authorization: `Bearer ${apiKey}` };
     try {
-      const response = await fetch(`${getProviderUrl(this.provider)}/models/${path}${suffix}`, {
+      const response = await fetch(`${getModelApiUrl(this.provider)}/models/${path}${suffix}`, {
         headers,
         redirect: 'error',
         signal: AbortSignal.timeout(TIMEOUT_MS),

@@ -1,5 +1,5 @@
 import type { ValidateProviderCredentialResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { getProviderUrl, isProviderName, PROVIDERS } from './providers';
+import { getModelApiUrl, isProviderName, PROVIDERS } from './providers';
 
 interface KeyCheck {
   label: string;
@@ -16,7 +16,7 @@ function createKeyCheck(provider: string, key: string): KeyCheck | null {
   }
   if (!isProviderName(provider)) return null;
   const { label } = PROVIDERS[provider];
-  const base = getProviderUrl(provider);
+  const base = getModelApiUrl(provider);
   if (provider === 'anthropic') {
     const headers = { 'x-api-key': key, 'anthropic-version': '2023-06-01' };
     return { label, url: `${base}/models`, headers };

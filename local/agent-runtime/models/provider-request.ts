@@ -4,7 +4,7 @@ import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
 import { doesModelSendSeparateProgressMessages } from './model-family';
-import { getProviderUrl, type ProviderName } from './providers';
+import { getModelApiUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
 
 /** A model, identified by the name that its provider uses. */
@@ -54,7 +54,7 @@ export function createProviderRequestSettings(
           get apiKey() {
             return payer.apiKey();
           },
-          baseURL: getProviderUrl(provider),
+          baseURL: getModelApiUrl(provider),
           fetch: send,
         }
       : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };

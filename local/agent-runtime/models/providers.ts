@@ -23,6 +23,6 @@ export function isProviderName(name: string): name is ProviderName {
   return Object.hasOwn(PROVIDERS, name);
 }
 
-export function getProviderUrl(name: ProviderName, environment = process.env): string {
-  return environment[PROVIDERS[name].urlSetting] || PROVIDERS[name].url;
+export function getModelApiUrl(provider: ProviderName, environment = process.env): string {
+  return environment[PROVIDERS[provider].urlSetting] || PROVIDERS[provider].url;
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { parseSimpleCommandsAsToolCalls } from './rehearsal-instructions';
+import { parseToolCallsInPrompt } from './rehearsal-instructions';
 
-describe('parseSimpleCommandsAsToolCalls', () => {
+describe('parseToolCallsInPrompt', () => {
   it.each([
     ['read src/a.ts', [['read_file', { file_path: 'src/a.ts' }]]],
     ['- Please read "my notes.md"', [['read_file', { file_path: 'my notes.md' }]]],
@@ -33,7 +33,7 @@ describe('parseSimpleCommandsAsToolCalls', () => {
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
   ])('returns a tool call for each simple command in the prompt %j', (prompt, expected) => {
-    expect(parseSimpleCommandsAsToolCalls(prompt).map(({ name, input }) => [name, input])).toEqual(
+    expect(parseToolCallsInPrompt(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );
   });

@@ -114,7 +114,7 @@ function readInstruction(verb: string, rest: string): ToolCallInstruction | null
 }
 
 /** Parses a prompt such as "read a.txt then run ls". An instruction may continue on the next lines. */
-export function parseSimpleCommandsAsToolCalls(prompt: string): ToolCallInstruction[] {
+export function parseToolCallsInPrompt(prompt: string): ToolCallInstruction[] {
   const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(SEPARATOR).entries()) {

@@ -2,7 +2,7 @@ import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
 import {
-  parseSimpleCommandsAsToolCalls,
+  parseToolCallsInPrompt,
   REHEARSAL_PHRASES,
   type ToolCallInstruction,
 } from './rehearsal-instructions';
@@ -46,7 +46,7 @@ function textOf(message: ModelMessage): string {
  * Adds a separate property that contains only what the user typed, because the message itself also describes
  * attachments and quotes.
  */
-export const addTextsTypedByUser = (
+export const addTypedTextsAsMetadata = (
   message: UserModelMessage,
   typedTexts: string[],
 ): UserModelMessage => ({
@@ -121,7 +121,7 @@ function findSubagentResult(work: ModelMessage[]): string | null {
 }
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
-export function createModelWithoutAi(
+export function createRuleBasedModel(
   pauseBetweenChunks: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {
@@ -131,7 +131,7 @@ export function createModelWithoutAi(
       const work = currentWork(messages);
       const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
-      const instructions = result === null ? prompts.flatMap(parseSimpleCommandsAsToolCalls) : [];
+      const instructions = result === null ? prompts.flatMap(parseToolCallsInPrompt) : [];
       const completedCalls = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[completedCalls];
       if (next) {

@@ -18,7 +18,7 @@ export const runWithoutAccessToHiddenFiles = <Result>(
 ): Result => hiding.run(hidingRule, operation);
 
 /** Returns the rule that hides files from the current operation, or undefined if the operation may access all files. */
-export const getFileHidingRuleInEffect = (): FileHidingRule | undefined => hiding.getStore();
+export const getHidingRuleForCurrentToolCall = (): FileHidingRule | undefined => hiding.getStore();
 
 export function isPathInside(folder: string, path: string): boolean {
   const relativePath = relative(folder, path);
@@ -66,7 +66,7 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 
   const fullPath = join(realPath, ...missingNames);
   if (!isPathInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
-  const rule = getFileHidingRuleInEffect();
+  const rule = getHidingRuleForCurrentToolCall();
   const isHidden =
     rule && (await isFileHiddenByRule(rule, root, relative(root, fullPath), getGitPath()));
   if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);

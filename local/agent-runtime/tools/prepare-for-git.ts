@@ -1,9 +1,9 @@
 import {
   describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  flushBranchesChangedByGitCommand,
+  flushBranchesToDiskAfterGitCommand,
   getCheckoutRoot,
-  ignoreEnvFilesNamedInCommand,
+  makeGitIgnoreEnvFiles,
   removeStaleGitLocks,
   repairCheckoutAfterPowerCut,
   restoreStagedFilesAfterCrash,
@@ -35,7 +35,7 @@ export async function prepareCheckoutForGitCommand(
     // changes to branches are written to the disk.
     return {
       leftOut: '',
-      end: () => flushBranchesChangedByGitCommand(folder, startedAt).then(() => ''),
+      end: () => flushBranchesToDiskAfterGitCommand(folder, startedAt).then(() => ''),
     };
   }
   await repairCheckoutAfterPowerCut(folder);
@@ -48,13 +48,13 @@ export async function prepareCheckoutForGitCommand(
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
-    await ignoreEnvFilesNamedInCommand(folder, command).catch(() => {});
+    await makeGitIgnoreEnvFiles(folder, command).catch(() => {});
   }
   const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});
-    await flushBranchesChangedByGitCommand(folder, startedAt);
+    await flushBranchesToDiskAfterGitCommand(folder, startedAt);
     return preserveAutostashAndExplainToAgent(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };

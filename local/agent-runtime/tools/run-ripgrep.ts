@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
-import { getFileHidingRuleInEffect, resolvePathInside, ToolRefusal } from './contained-path';
+import { getHidingRuleForCurrentToolCall, resolvePathInside, ToolRefusal } from './contained-path';
 
 const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -56,7 +56,7 @@ export async function searchWithRipgrep(
   await stat(resolvedPath).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
   });
-  const hides = getFileHidingRuleInEffect();
+  const hides = getHidingRuleForCurrentToolCall();
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [

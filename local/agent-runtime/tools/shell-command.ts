@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { startScriptAndEndChildrenOnExit } from '../../../base/node/command-group';
+import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import type { CommandGuard } from '../../../base/node/command-guard';
 import { createAgentCommandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
@@ -45,7 +45,7 @@ export class ShellCommand {
     mark: string,
     guard: CommandGuard,
   ) {
-    const { child, ended, end } = startScriptAndEndChildrenOnExit(request.command, {
+    const { child, ended, end } = startScriptWithProcessCleanup(request.command, {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
       processMarkerVariable: mark,

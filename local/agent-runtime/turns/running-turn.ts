@@ -17,7 +17,7 @@ import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { chooseHostModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { parseModelSelection, TURN_ENDED } from '../models/model';
-import { addTextsTypedByUser } from '../models/rehearsal-model';
+import { addTypedTextsAsMetadata } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -57,7 +57,7 @@ import {
 import { RepeatedStepError } from './repeated-steps';
 import { StreamedAnswer } from './streamed-answer';
 import { runWithRestrictionsForCollaborator } from './tool-calls';
-import { createPromptAuthor, type PromptAuthor } from './turn-collaborator';
+import { createPromptAuthorWithNameLookup, type PromptAuthor } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
@@ -497,7 +497,12 @@ export class RunningTurn {
    */
   #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isFromThisUser(author_id)) return;
-    this.#guest = createPromptAuthor(author_id, this.#chatId, this.#services.requests, hadLeft);
+    this.#guest = createPromptAuthorWithNameLookup(
+      author_id,
+      this.#chatId,
+      this.#services.requests,
+      hadLeft,
+    );
     this.#promptId = command_id;
   }
 
@@ -514,7 +519,7 @@ export class RunningTurn {
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
     return this.#chosenModel?.rehearsal
-      ? addTextsTypedByUser(message, getTextsTypedByUser(command))
+      ? addTypedTextsAsMetadata(message, getTextsTypedByUser(command))
       : message;
   }
 

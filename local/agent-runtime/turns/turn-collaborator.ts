@@ -16,7 +16,7 @@ export interface PromptAuthor {
   findName(signal: AbortSignal): Promise<string | null>;
 }
 
-export const createPromptAuthor = (
+export const createPromptAuthorWithNameLookup = (
   userId: string,
   conversationId: string,
   cloudRequests: CloudRequests,

@@ -5,9 +5,9 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromCollaborator } from '../../../base/common/collaborator-permissions';
 import {
-  describeCheckoutRepairToAgent,
   findReasonCheckoutIsUnusable,
   isCollaboratorWorktree,
+  readAndClearRepairNoteForAgent,
 } from '../../../base/node/git';
 import type { FileHidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
@@ -234,7 +234,7 @@ export class WorkingFolder {
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (folder === previousFolder) return describeCheckoutRepairToAgent(folder);
+    if (folder === previousFolder) return readAndClearRepairNoteForAgent(folder);
 
     const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');

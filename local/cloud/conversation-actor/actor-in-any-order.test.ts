@@ -6,7 +6,7 @@ import {
   type ActorState,
   computeNextConversationStep,
   createInitialActorState,
-  getActorControlState,
+  getCommandQueueStatus,
   isCancelOrInterruptCommand,
 } from './actor';
 import { createConversationActorStore, parseStoredCommand } from './actor-store';
@@ -62,13 +62,13 @@ function createWorld(mayLoseRuntime: boolean) {
 
   function take(event: ActorEvent) {
     clock += 1;
-    const before = getActorControlState(state);
+    const before = getCommandQueueStatus(state);
     const step = computeNextConversationStep(state, event, {
       now: clock,
       hostReachable: connected,
     });
     state = step.state;
-    const after = getActorControlState(state);
+    const after = getCommandQueueStatus(state);
     store.save(step, new Date(clock).toISOString());
     expect(store.load('c1')).toEqual(state);
 

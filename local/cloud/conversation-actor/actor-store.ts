@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { cacheAsJson, stringifyUsingCachedJson } from '../json-cache';
+import { stringifyWithCache, withCachedJson } from '../json-cache';
 import { createPreparedStatementFactory } from '../statements';
 import {
   type ActorState,
@@ -137,11 +137,11 @@ export function createConversationActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          stringifyUsingCachedJson({
+          stringifyWithCache({
             ...rest,
-            command: cacheAsJson(record.command),
+            command: withCachedJson(record.command),
           }),
-          snapshot ? stringifyUsingCachedJson(cacheAsJson(snapshot)) : null,
+          snapshot ? stringifyWithCache(withCachedJson(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

@@ -6,7 +6,7 @@ import {
   type ActorStep,
   computeNextConversationStep,
   createInitialActorState,
-  getActorControlState,
+  getCommandQueueStatus,
 } from './actor';
 import type { CommandRecord } from './records';
 
@@ -18,7 +18,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
   const actor = {
     around,
     get control() {
-      return getActorControlState(state);
+      return getCommandQueueStatus(state);
     },
     record(id: string): CommandRecord {
       const record = records.get(id);

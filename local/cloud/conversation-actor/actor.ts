@@ -105,7 +105,7 @@ export function getConversationPhase(state: ActorState): ActorPhase {
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function getActorControlState(conversationState: ActorState): ActorControl {
+export function getCommandQueueStatus(conversationState: ActorState): ActorControl {
   return {
     protocol_version: 1,
     conversation_id: conversationState.conversationId,

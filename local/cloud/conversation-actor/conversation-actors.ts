@@ -14,7 +14,7 @@ import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
 import { createRuntimeAssignerForConversations } from './runtime-assignments';
 import { createHandlerForMessagesFromRuntimes } from './runtime-messages';
-import { createRuntimeInstructionSender, sendStopOrder } from './runtime-orders';
+import { createAgentTurnController, sendStopOrder } from './runtime-orders';
 import { type ConnectedRuntime, createRuntimeSessionManager } from './runtime-sessions';
 import { type BatchOutcome, runQueuedStepsInOneTransaction } from './step-batch';
 import { createStepQueue } from './step-queue';
@@ -32,7 +32,7 @@ function matchesProof(proof: string) {
   return ({ proofDigest }: ConnectedRuntime) => isSameSecret(digest, proofDigest ?? '');
 }
 
-export function createConversationActors(
+export function createConversationActorSystem(
   context: CloudContext,
   directory: ConversationDirectory,
   timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
@@ -60,7 +60,7 @@ export function createConversationActors(
       }
     },
   );
-  const orders = createRuntimeInstructionSender(
+  const orders = createAgentTurnController(
     store,
     directory.parent,
     (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,

@@ -1,4 +1,4 @@
-import { stringifyUsingCachedJson } from '../json-cache';
+import { stringifyWithCache } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { type ActorState, getConversationPhase, isCancelOrInterruptCommand } from './actor';
 import type { ConversationDirectory } from './contract';
@@ -71,7 +71,7 @@ export function createConversationNotifier(
       createConversationUpdateMessage(before.revision, state, commands),
     );
     if (!active) return;
-    const repeatedMs = stringifyUsingCachedJson(active.command).length / REPEATED_CHARACTERS_PER_MS;
+    const repeatedMs = stringifyWithCache(active.command).length / REPEATED_CHARACTERS_PER_MS;
     const pauseMs = Math.max(SHORTEST_PAUSE_MS, repeatedMs);
     const timer = setTimeout(() => {
       const kept = endPause(conversationId);

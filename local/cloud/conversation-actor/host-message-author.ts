@@ -54,7 +54,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user who counts as the message's author. If the host clicks a suggestion, this is the user
  * whose prompt led to the suggestion.
  */
-export function getIdOfUserBehindMessage(
+export function getOriginalRequesterId(
   store: ActorStore,
   messageFromHost: ConversationCommand,
   hostId: string,

@@ -6,5 +6,5 @@ export type {
   ConversationHost,
   RuntimeSession,
 } from './contract';
-export { createConversationActors } from './conversation-actors';
+export { createConversationActorSystem } from './conversation-actors';
 export { type CommandState, getIdOfFirstAnswerToPrompt } from './records';

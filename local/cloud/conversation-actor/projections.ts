@@ -1,5 +1,5 @@
-import { stringifyUsingCachedJson } from '../json-cache';
-import { type ActorState, getActorControlState } from './actor';
+import { stringifyWithCache } from '../json-cache';
+import { type ActorState, getCommandQueueStatus } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
@@ -33,7 +33,7 @@ function serializeProjection(
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    control: getActorControlState(state),
+    control: getCommandQueueStatus(state),
   };
   const commandTexts = commands.map(({ record, snapshot }) =>
     addJsonProperty(record, 'snapshot', snapshot ?? 'null'),
@@ -112,7 +112,7 @@ export function createConversationUpdateMessage(
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
   const snapshots = commands.map(({ snapshot }) => snapshot);
-  if (stringifyUsingCachedJson(snapshots).length > MAX_FRAME_SIZE) {
+  if (stringifyWithCache(snapshots).length > MAX_FRAME_SIZE) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,
@@ -128,7 +128,7 @@ export function createConversationUpdateMessage(
     prev_revision: previousRevision,
     has_more: false,
     commands,
-    control: getActorControlState(state),
+    control: getCommandQueueStatus(state),
   };
   return { type: 'conversation.actor_projection', conversation_id, projection };
 }

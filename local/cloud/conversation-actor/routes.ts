@@ -7,7 +7,7 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../service
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { getIdOfUserBehindMessage } from './host-message-author';
+import { getOriginalRequesterId } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
 import { checkpoint, serializeConversationCommandsById, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
@@ -121,8 +121,7 @@ export function registerActorRoutes(
         ? createRetryCommand(received, retriedTurn, hostId)
         : {
             ...received,
-            author_id:
-              userId === hostId ? getIdOfUserBehindMessage(store, received, hostId) : userId,
+            author_id: userId === hostId ? getOriginalRequesterId(store, received, hostId) : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;

@@ -24,7 +24,7 @@ export function sendStopOrder(
  * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopTimeout` for turns that don't stop in
  * time.
  */
-export function createRuntimeInstructionSender(
+export function createAgentTurnController(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   getParentConversationId: (conversationId: string) => string | null,
   isParticipant: (userId: string, conversationId: string) => boolean,

@@ -16,7 +16,7 @@ import type { Caller, CloudContext, CloudEnvironment, CloudServiceModule } from 
 import { openDatabase } from '../tables/open-database';
 import { connectRealtimeClient, connectSimulatedAgentRuntime } from '../test-clients';
 import { handleWebsockets } from '../websockets';
-import { type ConversationHost, createConversationActors } from '.';
+import { type ConversationHost, createConversationActorSystem } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
 
@@ -28,7 +28,7 @@ export interface ServiceFixture {
   address: string;
   database: Database.Database;
   realtime: ReturnType<typeof createRealtimeServer>;
-  actors: ReturnType<typeof createConversationActors>;
+  actors: ReturnType<typeof createConversationActorSystem>;
   hosts: Map<string, ConversationHost>;
   collaborators: Map<string, string[]>;
   request(user: string, method: string, path: string, body?: unknown): Promise<Response>;
@@ -74,7 +74,7 @@ export async function startTestActorService(
     address: () => address,
   };
   const realtime = createRealtimeServer(context);
-  const actors = createConversationActors(
+  const actors = createConversationActorSystem(
     context,
     {
       host: (id) => hosts.get(id) ?? null,

@@ -8,7 +8,7 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
-  connectRuntime,
+  connectRuntimeToTestService,
   createTestCheckout,
   startTestService,
   subscribeAndCollectMessages,
@@ -271,7 +271,7 @@ describe('a chat on another person’s computer', () => {
     });
     await letGuestJoin(project_id);
     const runtime_id = 'runtime-of-studio';
-    const runtime = await connectRuntime(service, host, runtime_id);
+    const runtime = await connectRuntimeToTestService(service, host, runtime_id);
     const { subject, credentials, servers } = await host.json<{
       subject: string;
       credentials: string;
@@ -335,7 +335,7 @@ describe('a chat on another person’s computer', () => {
     const { id: asked } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
     await say(guest, asked, 'first', 'Good day');
     expect(await listedFor(host)).toBe(1);
-    const idle = await connectRuntime(service, host, 'runtime-of-attic');
+    const idle = await connectRuntimeToTestService(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);
     for (const told of [runtime, idle]) {
       expect(await told.next('guest.left')).toMatchObject({ user_id: guest.id });

@@ -1,10 +1,6 @@
 import { type ConversationActors, getIdOfFirstAnswerToPrompt } from '../conversation-actor';
 import type { CloudContext } from '../service-module';
-import {
-  type Delegation,
-  getSubagentResultCommandId,
-  type SubagentStore,
-} from './delegation-store';
+import { type Delegation, getResultCommandId, type SubagentStore } from './delegation-store';
 
 const RETRY_DELAY_MS = 10_000;
 
@@ -33,7 +29,7 @@ export function createSubagentResultSender(
     if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({
-      command_id: getSubagentResultCommandId(id),
+      command_id: getResultCommandId(id),
       conversation_id: parent_id,
       kind: 'send',
       author_id,

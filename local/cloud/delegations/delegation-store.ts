@@ -58,7 +58,7 @@ const FROM = `delegations d JOIN conversation_commands c
  * Returns the ID of the command that sends a subagent's result to the parent conversation. The same ID is used for each
  * attempt, so that the result is stored only once.
  */
-export const getSubagentResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
+export const getResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
 export function createSubagentStore(database: Database.Database) {
   const { one, all, run } = createPreparedStatementFactory(database);
@@ -74,7 +74,7 @@ export function createSubagentStore(database: Database.Database) {
   const unsentResults = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
-         WHERE conversation_id = d.parent_id AND command_id = '${getSubagentResultCommandId('')}' || d.id)
+         WHERE conversation_id = d.parent_id AND command_id = '${getResultCommandId('')}' || d.id)
        AND NOT ${IS_UNWANTED}`,
   );
   const RUNNING_BUT_UNWANTED = `SELECT ${COLUMNS} FROM ${FROM}

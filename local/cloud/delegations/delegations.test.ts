@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
 import {
-  connectRuntime,
+  connectRuntimeToTestService,
   createTestCheckout,
   startTestService,
   type TestCaller,
@@ -19,12 +19,12 @@ const MODEL = { provider: 'anthropic', model_id: 'opus' };
 let service: TestService;
 let host: TestCaller;
 let guest: TestCaller;
-let runtime: Awaited<ReturnType<typeof connectRuntime>>;
+let runtime: Awaited<ReturnType<typeof connectRuntimeToTestService>>;
 let projectId: string;
 let chat: string;
 
 const linkRuntime = async () => {
-  runtime = await connectRuntime(service, host, 'runtime-of-desk');
+  runtime = await connectRuntimeToTestService(service, host, 'runtime-of-desk');
 };
 beforeEach(async () => {
   service = await startTestService();

@@ -49,7 +49,7 @@ const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
   );
 
 /** Manages the environment variables of published apps, and the folders in which these apps store data. */
-export function createAppEnvironmentManager(options: EnvironmentOptions) {
+export function createEnvironmentVariableManager(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
   /** Returns the folder in which a project's app stores data. All versions of the app share this folder. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
@@ -216,4 +216,4 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   };
 }
 
-export type AppEnvironmentManager = ReturnType<typeof createAppEnvironmentManager>;
+export type EnvironmentVariableManager = ReturnType<typeof createEnvironmentVariableManager>;

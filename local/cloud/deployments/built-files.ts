@@ -117,7 +117,7 @@ export async function recordFilesBuiltAtFirstStart(
   previousAppVersionFolder: string | null,
 ): Promise<void> {
   const [recordedFiles, currentFiles] = await Promise.all([
-    readOrFindBuiltFiles(appVersionFolder),
+    getBuiltFiles(appVersionFolder),
     findBuiltFiles(appVersionFolder),
   ]);
   for (const [path, file] of currentFiles) {
@@ -178,15 +178,15 @@ export async function readBuildRecord(folder: string): Promise<BuiltFiles | null
   return note === null ? null : new Map(JSON.parse(note));
 }
 
-export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
-  (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
+export const getBuiltFiles = async (versionFolder: string): Promise<BuiltFiles> =>
+  (await readBuildRecord(versionFolder)) ?? findBuiltFiles(versionFolder);
 
 /**
  * Gives access to the files of a published version. Its `has` method returns true only for files that the build has
  * created.
  */
 export async function getBuiltProjectFiles(folder: string): Promise<ProjectFiles> {
-  const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
+  const [built, root] = await Promise.all([getBuiltFiles(folder), realpath(folder)]);
   // Resolves symbolic links, because the output folder of a build may be a link to another folder.
   const resolvePath = (path: string) => realpath(join(root, path)).catch(() => root);
   return {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { parseDeclaredVariables } from './declared-variables';
+import { parseEnvExample } from './declared-variables';
 
-it('parseDeclaredVariables distinguishes required variables, variables with a default, and optional ones', () => {
+it('parseEnvExample distinguishes required variables, variables with a default, and optional ones', () => {
   const text = `# Get it at https://example.com/keys?for=you
 API_KEY=
 GREETING="Good day" # for guests
@@ -10,7 +10,7 @@ GREETING="Good day" # for guests
 PORT=3000
 DATA_DIR=
 EMPTY=""`;
-  expect(parseDeclaredVariables(text)).toEqual([
+  expect(parseEnvExample(text)).toEqual([
     { name: 'API_KEY', isRequired: true, fallback: null },
     { name: 'GREETING', isRequired: false, fallback: 'Good day' },
     { name: 'EMPTY', isRequired: true, fallback: null },
@@ -32,7 +32,7 @@ it.each([
   'sk-...',
   'your api key here',
 ])('a variable with the placeholder “%s” counts as required', (value) => {
-  expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
+  expect(parseEnvExample(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
 });
 
 it.each([
@@ -47,5 +47,5 @@ it.each([
   'sk-test-4242',
   'http://localhost:3000',
 ])('a variable with the default value “%s” does not count as required', (value) => {
-  expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: false }]);
+  expect(parseEnvExample(`KEY="${value}"`)).toMatchObject([{ isRequired: false }]);
 });

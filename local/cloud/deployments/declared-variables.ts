@@ -43,7 +43,7 @@ const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
  * Parses `.env.example`: `NAME=` needs a value, `NAME=value` has a default unless it is a placeholder, and `# NAME=` is
  * optional.
  */
-export function parseDeclaredVariables(text: string): DeclaredVariable[] {
+export function parseEnvExample(text: string): DeclaredVariable[] {
   const declared = new Map<string, DeclaredVariable>();
   for (const [name, value] of parseDotenv(text)) {
     const isRequired = value === '' || PLACEHOLDER.test(value);
@@ -57,4 +57,4 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
 
 /** Reads the environment variables that a version of an app declares in `.env.example`. */
 export const readVariablesFromEnvExample = async (folder: string): Promise<DeclaredVariable[]> =>
-  parseDeclaredVariables(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));
+  parseEnvExample(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));

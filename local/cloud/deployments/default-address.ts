@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getCloudServiceGitPath } from '../git-host/host-git';
+import { getGitExecutablePath } from '../git-host/host-git';
 
 /** Matches a default port or local address in code, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
@@ -16,7 +16,7 @@ export async function adviseToReplaceLocalhostAddress(
   publicAddress: string,
 ): Promise<string | null> {
   const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...EXCLUSIONS];
-  const { stdout } = await runCommand(getCloudServiceGitPath(), args, appFolder);
+  const { stdout } = await runCommand(getGitExecutablePath(), args, appFolder);
   const ownPorts: string[] = [];
   const defaultAddresses: { variable: string; port: string }[] = [];
   for (const line of stdout.split('\n')) {

@@ -146,7 +146,7 @@ export function requestLikeBrowser(
 }
 
 /** Sends a text to an app over an upgraded connection, as WebSockets use, and returns the reply. */
-export function getReplyOverHttpUpgrade(url: string, message: string): Promise<string> {
+export function sendMessageOverHttpUpgrade(url: string, message: string): Promise<string> {
   const { host, port } = new URL(url);
   const headers = { Host: host, Connection: 'Upgrade', Upgrade: 'echo' };
   return new Promise((resolve, reject) => {

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { retryWhileLocked } from '../locked-database';
-import type { AppEnvironmentManager } from './app-environments';
+import type { EnvironmentVariableManager } from './app-environments';
 import type { AppOutputStore } from './app-output';
 import { buildAppVersion } from './build-version';
 import {
@@ -30,7 +30,7 @@ interface DeploymentRunOptions {
   store: DeploymentStore;
   sites: AppRunner;
   startCommand: StartCommand;
-  environments: AppEnvironmentManager;
+  environments: EnvironmentVariableManager;
   folders: VersionFolderManager;
   output: AppOutputStore;
   /** Finds the repository with the commit, or throws an error with a text for the user. */

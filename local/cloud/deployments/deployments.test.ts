@@ -19,8 +19,8 @@ import { createTestCheckout } from '../test-service';
 import {
   createPublishableTestProject,
   createTestServerFiles,
-  getReplyOverHttpUpgrade,
   requestLikeBrowser,
+  sendMessageOverHttpUpgrade,
   startTestPublishingService,
 } from './deployment-fixture';
 
@@ -49,7 +49,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   const address = String(first.cloud_run_uri);
   const seen = await requestLikeBrowser(`${address}/basket`);
   expect(seen.text).toMatch(/^first \d+ \/basket$/);
-  expect(await getReplyOverHttpUpgrade(address, 'Anybody there?')).toBe('Anybody there?');
+  expect(await sendMessageOverHttpUpgrade(address, 'Anybody there?')).toBe('Anybody there?');
 
   const unbuilt = {
     ...createTestServerFiles('second'),

@@ -13,13 +13,13 @@ import {
   type ProjectRole,
 } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
-import { createAppEnvironmentManager } from './app-environments';
+import { createEnvironmentVariableManager } from './app-environments';
 import { createAppOutputStore } from './app-output';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
 import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
-import { addEnvironmentRoutes } from './environment-routes';
+import { addEnvironmentVariableRoutes } from './environment-routes';
 import { createEnvironmentVariableStore } from './environment-store';
 import { createAppRunner } from './published-app-runner';
 import { startAppVersion } from './site';
@@ -63,7 +63,7 @@ export function createDeploymentModule(services: DeploymentServices) {
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
   const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
-  const environments = createAppEnvironmentManager({
+  const environments = createEnvironmentVariableManager({
     store,
     known: environmentStore,
     versions,
@@ -153,7 +153,7 @@ export function createDeploymentModule(services: DeploymentServices) {
       void requests.waitUntilWindowLoaded().then(sites.wake);
     },
     routes(app) {
-      addEnvironmentRoutes(app, {
+      addEnvironmentVariableRoutes(app, {
         store,
         known: environmentStore,
         environments,

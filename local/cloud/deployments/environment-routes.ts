@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
 import { readBody, readQuery } from '../request-body';
 import { type CloudEnvironment, CloudError } from '../service-module';
-import type { AppEnvironmentManager, AppValues } from './app-environments';
+import type { AppValues, EnvironmentVariableManager } from './app-environments';
 import { SERVICE_VARIABLES } from './declared-variables';
 import { type Deployment, type DeploymentStore, isInProgress } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
@@ -11,7 +11,7 @@ import type { EnvironmentStore } from './environment-store';
 interface EnvironmentRouteOptions {
   store: DeploymentStore;
   known: EnvironmentStore;
-  environments: AppEnvironmentManager;
+  environments: EnvironmentVariableManager;
   requireMember(c: Context<CloudEnvironment>, projectId: string): unknown;
   /** Throws an error if the caller isn't the project's owner. */
   requireOwner(c: Context<CloudEnvironment>, projectId: string): void;
@@ -72,7 +72,7 @@ const updateBody = z.object({
 });
 
 /** Adds the routes for the environment variables of published apps. No response contains a value. */
-export function addEnvironmentRoutes(
+export function addEnvironmentVariableRoutes(
   app: Hono<CloudEnvironment>,
   options: EnvironmentRouteOptions,
 ) {

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasGitCommandSucceeded, runGit } from '../../../base/node/git';
 import { deleteFileOrFolder } from '../../../base/node/remove-tree';
-import { createGitServerEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
+import { createGitServerEnvironment, getGitExecutablePath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -15,7 +15,7 @@ export async function hasCommit(
   // detecting it.
   const repositoryArguments = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...repositoryArguments, 'cat-file', '-e', `${commit}^{commit}`];
-  return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getCloudServiceGitPath() }));
+  return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getGitExecutablePath() }));
 }
 
 /** Checks out a commit in a new folder, without any user's git hooks, filters and settings. */
@@ -28,7 +28,7 @@ export async function checkOutCommit(
   await deleteFileOrFolder(folder);
   await mkdir(folder, { recursive: true });
   const options = {
-    gitPath: getCloudServiceGitPath(),
+    gitPath: getGitExecutablePath(),
     env: createGitServerEnvironment(join(folder, '.git', 'no-hooks')),
     timeoutMs: TIMEOUT_MS,
     signal,

@@ -10,7 +10,7 @@ import {
   runGitAndSplitOutputAtNul,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
-import { getCloudServiceGitPath } from '../git-host/host-git';
+import { getGitExecutablePath } from '../git-host/host-git';
 import { checkOutCommit, hasCommit } from './fetch-commit';
 
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
@@ -31,7 +31,7 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
 async function listPointers(versionFolder: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const result = await runCommand(getCloudServiceGitPath(), args, versionFolder);
+    const result = await runCommand(getGitExecutablePath(), args, versionFolder);
     const { code, stdout, stderr, spawnError } = result;
     // Exit code 1 means that nothing was found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');

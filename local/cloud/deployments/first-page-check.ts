@@ -5,7 +5,7 @@ import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { REASON_IN_LOG } from './failed-start-detector';
-import { findPageProblems, openTab } from './page-visit';
+import { openTab, testPage } from './page-visit';
 import { tryRemoveFolder } from './remove-folder';
 import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
@@ -74,9 +74,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
-      const visit = await attempt(async () =>
-        findPageProblems(await opening, address, blockRequests),
-      );
+      const visit = await attempt(async () => testPage(await opening, address, blockRequests));
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {

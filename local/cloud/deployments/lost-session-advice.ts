@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getCloudServiceGitPath } from '../git-host/host-git';
+import { getGitExecutablePath } from '../git-host/host-git';
 
 const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
 
@@ -13,7 +13,7 @@ export async function getAdviceAboutHttpsOnlySessionCookies(
 ): Promise<string | null> {
   const forms = ['--all-match', '-e', 'express-session', '-e', SECURE_COOKIE];
   const args = ['grep', '-lIE', ...forms, '--', '*.js', '*.mjs', '*.cjs', '*.ts'];
-  const { code, stdout } = await runCommand(getCloudServiceGitPath(), args, appFolder);
+  const { code, stdout } = await runCommand(getGitExecutablePath(), args, appFolder);
   const [file] = stdout.split('\n');
   if (code !== 0 || !file) return null;
   return `Visitors can’t stay signed in, because the session cookies in ${file} require HTTPS, and the app uses HTTP. Set secure: "auto" in this file.`;

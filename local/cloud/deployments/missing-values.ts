@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getCloudServiceGitPath } from '../git-host/host-git';
+import { getGitExecutablePath } from '../git-host/host-git';
 import { SERVICE_VARIABLES } from './declared-variables';
 
 const IS_MISSING =
@@ -17,7 +17,7 @@ const READ = String.raw`(process|import\.meta)\.env(\.|\[.)[A-Z][A-Z0-9_]+`;
 async function findNamesInCode(folder: string): Promise<string[]> {
   const args = ['grep', '--no-index', '--exclude-standard', '-hoIE', READ, '--', '.'];
   const { stdout } = await runCommand(
-    getCloudServiceGitPath(),
+    getGitExecutablePath(),
     [...args, ':!*node_modules*'],
     folder,
   );

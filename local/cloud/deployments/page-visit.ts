@@ -34,7 +34,7 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
 }
 
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
-export async function findPageProblems(tab: ProtocolSession, page: URL, blockRequests: () => void) {
+export async function testPage(tab: ProtocolSession, pageUrl: URL, blockRequests: () => void) {
   const visit = {
     pathname: '/',
     status: 0,
@@ -48,7 +48,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, blockReq
   let isBlocked = false;
   function noteRequest({ url, method = '' }: { url: string; method?: string }, type = ''): void {
     const { host, hostname, origin } = new URL(url);
-    const isOther = host !== page.host;
+    const isOther = host !== pageUrl.host;
     lastRequest = performance.now();
     if (isOther && THIS_COMPUTER.test(hostname)) visit.otherAddresses.add(origin);
     isBlocked ||= !/GET|HEAD/.test(method) || (isOther && /Script|XHR|Fetch/.test(type));
@@ -63,7 +63,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, blockReq
     // Some apps respond to requests for missing files with an HTML page, which doesn't count as the requested file.
     const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
     const isError = status >= 400 && status !== 401 && status !== 403;
-    if (host === page.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
+    if (host === pageUrl.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
   });
   tab.on('Log.entryAdded', ({ entry: { source, text } }) => {
     if (source === 'javascript') visit.errors.push(text);
@@ -78,7 +78,7 @@ export async function findPageProblems(tab: ProtocolSession, page: URL, blockReq
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
   /** Returns false if one of the page's requests was blocked, because the page may be empty only for that reason. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
-  const { errorText } = await tab.send('Page.navigate', { url: page.href });
+  const { errorText } = await tab.send('Page.navigate', { url: pageUrl.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
   while ((!isQuiet() || isEmpty()) && performance.now() < deadline) {
     await wait(50);

@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join, normalize } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
-import { isSourceFileOfServer } from '../../../base/node/project/find-server';
+import { isServerProgram } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
@@ -99,7 +99,7 @@ export function createVisitorAccessRules(
       const isProgram = isTemplate || isStarted || PROGRAM.test(path);
       if (!isProgram && !SOURCE.test(path)) return;
       const text = await read(path);
-      if (!isProgram && !isSourceFileOfServer(path, text)) return;
+      if (!isProgram && !isServerProgram(path, text)) return;
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { createAppEnvironmentManager } from './app-environments';
+import { createEnvironmentVariableManager } from './app-environments';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -17,8 +17,8 @@ it('if the folder of a deleted project is locked, the data of other deleted proj
   const complaint = vi.spyOn(console, 'error').mockReturnValue();
   const appData = await mkdtemp(join(tmpdir(), 'app-data-'));
   for (const name of ['locked', 'other']) await mkdir(join(appData, name));
-  const options = { appData } as Parameters<typeof createAppEnvironmentManager>[0];
-  await createAppEnvironmentManager(options).tidy(() => false);
+  const options = { appData } as Parameters<typeof createEnvironmentVariableManager>[0];
+  await createEnvironmentVariableManager(options).tidy(() => false);
   expect(await readdir(appData)).toEqual(['locked']);
   expect(complaint).toHaveBeenCalledOnce();
   await rm(appData, { recursive: true });

@@ -53,15 +53,15 @@ async function findPrivateStarts(files: VisitorAccessRules, address: string, req
 }
 
 /** Returns a function that checks whether a response contains a private file, or null if no check is needed. */
-export async function createCheckForPrivateFileInResponse(url: string, rules: VisitorAccessRules) {
+export async function createResponseLeakCheck(requestUrl: string, rules: VisitorAccessRules) {
   // File systems may record a change up to 10 ms too early, so 20 ms are subtracted to be safe.
   const requestedAt = Date.now() - 20;
-  const address = decode(url);
+  const address = decode(requestUrl);
   const { files, names } = await rules.serverParts;
   const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
   if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name))) return null;
   // “/app.js” may refer to “public/app.js” or “dist/app.js”. If visitors may read both, the response isn't checked.
-  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(requestUrl) ?? [];
   const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
   const arePrivate = await Promise.all(matchingFiles.map(rules.isPrivate));
   if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;

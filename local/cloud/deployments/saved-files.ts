@@ -4,7 +4,7 @@ import { isNotFoundError } from '../../../base/node/file-status';
 import { returnOnGitError, runGitAndSplitOutputAtNul } from '../../../base/node/git';
 import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { createGitServerEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
+import { createGitServerEnvironment, getGitExecutablePath } from '../git-host/host-git';
 import {
   type BuiltFiles,
   CACHE_FOLDERS,
@@ -55,7 +55,7 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   const env = createGitServerEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
     runGitAndSplitOutputAtNul([...args, '-z'], versionFolder, {
-      gitPath: getCloudServiceGitPath(),
+      gitPath: getGitExecutablePath(),
       env,
     }).catch(returnOnGitError([]));
   const [allFiles, changedFiles] = await Promise.all([
@@ -92,20 +92,20 @@ async function findWrittenFiles(
  * Finds the files that an app has created or changed in its version's folder, including ignored ones. If the origin of
  * a file is unclear, it is included, because keeping a useless file is better than losing data.
  */
-export async function findFilesSavedByApp(versionFolder: string): Promise<string[]> {
+export async function findFilesWrittenByPublishedApp(appVersionFolder: string): Promise<string[]> {
   const app = await findAppToPublish(
-    getProjectFiles(versionFolder),
-    await getBuiltProjectFiles(versionFolder),
+    getProjectFiles(appVersionFolder),
+    await getBuiltProjectFiles(appVersionFolder),
   ).catch(() => null);
   // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
   const [files, buildRecord, unchangedCommittedFiles] = await Promise.all([
-    listFiles(versionFolder),
-    readBuildRecord(versionFolder),
-    findUnchangedFiles(versionFolder),
+    listFiles(appVersionFolder),
+    readBuildRecord(appVersionFolder),
+    findUnchangedFiles(appVersionFolder),
   ]);
   const writtenFiles = await findWrittenFiles(
-    versionFolder,
+    appVersionFolder,
     files,
     buildRecord,
     unchangedCommittedFiles,

@@ -9,13 +9,13 @@ import { getEnvironmentForProjectScripts } from '../../../base/node/project/proj
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isProgramOnPortTrusted } from '../program-owner';
-import { getBuiltProjectFiles, readOrFindBuiltFiles } from './built-files';
+import { getBuiltFiles, getBuiltProjectFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
 import { createVisitorAccessRules } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertPublishedAppDoesNotRunNextDev } from './refuse-next-dev';
 import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createCheckForPrivateFileInResponse } from './response-checks';
+import { createResponseLeakCheck } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -112,7 +112,7 @@ async function startApp(
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const check = await createCheckForPrivateFileInResponse(request.url ?? '/', privateFiles);
+      const check = await createResponseLeakCheck(request.url ?? '/', privateFiles);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
@@ -124,7 +124,7 @@ async function startApp(
  * Returns whether the folder contains a production build that Next.js created. `next dev` may have deleted the build.
  */
 async function hasNextBuild(folder: string): Promise<boolean> {
-  const recordedPaths = [...(await readOrFindBuiltFiles(folder)).keys()];
+  const recordedPaths = [...(await getBuiltFiles(folder)).keys()];
   for (const path of recordedPaths) {
     if (basename(path) === 'BUILD_ID' && (await pathExists(join(folder, path)))) return true;
   }

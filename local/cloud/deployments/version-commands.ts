@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { startScriptAndEndChildrenOnExit } from '../../../base/node/command-group';
+import { startScriptWithProcessCleanup } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { createPublishedAppEnvironment } from './version-environment';
 
@@ -24,7 +24,7 @@ export function createCommandRunnerForPublishedApps() {
 
   return function start({ script, folder, env, onOutput }: VersionCommand) {
     const id = `${owner}/${randomUUID()}`;
-    const { child, ended, end } = startScriptAndEndChildrenOnExit(script, {
+    const { child, ended, end } = startScriptWithProcessCleanup(script, {
       shell: '/bin/sh',
       folder,
       crashCleanup: guard,

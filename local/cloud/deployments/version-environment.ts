@@ -1,4 +1,4 @@
-import { createNodeOptionsForRestrictedServer } from '../../../base/node/visitor-guard';
+import { createNodeOptionsToBlockOtherUsers } from '../../../base/node/visitor-guard';
 
 /**
  * Matches the variables that published apps inherit from Vostrel's environment. Other variables may contain secrets.
@@ -15,7 +15,7 @@ export const createPublishedAppEnvironment = (
   // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
   ...appVariables,
-  NODE_OPTIONS: createNodeOptionsForRestrictedServer(
+  NODE_OPTIONS: createNodeOptionsToBlockOtherUsers(
     // Makes Node.js resolve “localhost” to the IPv4 address, where Vostrel expects the app.
     '--dns-result-order=ipv4first',
     appVariables.NODE_OPTIONS,

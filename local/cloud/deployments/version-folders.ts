@@ -4,7 +4,7 @@ import { pathExists } from '../../../base/node/path-exists';
 import { readBuildRecord, recordBuiltFilesOfPublishedVersion } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFoldersOfDeletedProjects, tryRemoveFolder } from './remove-folder';
-import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
+import { findFilesWrittenByPublishedApp, getTopLevelNames } from './saved-files';
 
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
@@ -36,7 +36,7 @@ export function createFolderManagerForPublishedApps({
    * that they aren't deleted with the version. If the move is interrupted, the next call continues it.
    */
   async function moveSavedFiles(run: Deployment): Promise<void> {
-    for (const path of await findFilesSavedByApp(folderOf(run.id))) {
+    for (const path of await findFilesWrittenByPublishedApp(folderOf(run.id))) {
       const savedPath = join(getSavedFilesFolder(run), path);
       await mkdir(dirname(savedPath), { recursive: true });
       await rename(join(folderOf(run.id), path), savedPath);
@@ -88,7 +88,7 @@ export function createFolderManagerForPublishedApps({
      * Returns the files and folders that an app has stored in its code folder. The next version begins without them.
      */
     savedBy: async (run: Deployment): Promise<string[]> =>
-      getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
+      getTopLevelNames(await findFilesWrittenByPublishedApp(folderOf(run.id))),
 
     /**
      * Returns the folders that contain the files saved by earlier versions of a project's app. The keys are the IDs of

@@ -7,7 +7,7 @@ import {
   type CloudServiceModule,
 } from '../service-module';
 import { consentChange, createLogConsentStore } from './consents';
-import { createSharedLogStore } from './shared-logs';
+import { createDiagnosticLogStore } from './shared-logs';
 
 /** How long a computer may upload logs before it has to check the user's consent again. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
@@ -31,7 +31,7 @@ export function createDiagnosticsModule(
   logFolder: string | null,
 ): CloudServiceModule {
   const consents = createLogConsentStore(context);
-  const logs = logFolder === null ? null : createSharedLogStore(logFolder, context.now);
+  const logs = logFolder === null ? null : createDiagnosticLogStore(logFolder, context.now);
 
   const answer = (consent: ReturnType<typeof consents.read>) => ({
     state: consent.state,

@@ -9,7 +9,7 @@ const KEPT_MS = 30 * DAY_MS;
 const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** Stores each received batch of logs in a folder for 30 days. */
-export function createSharedLogStore(logFolder: string, now: () => number) {
+export function createDiagnosticLogStore(logFolder: string, now: () => number) {
   const makeFolder = () => mkdir(logFolder, { recursive: true, mode: 0o700 });
 
   async function removeOldLogs(): Promise<void> {

@@ -13,7 +13,7 @@ import { createPullRequestApi, type PullRequestServices } from './pull-requests/
 import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
   commandSessionBody,
-  createRepositorySessionService,
+  createRepositoryAccessService,
   type RepositorySessionServices,
   sessionBody,
 } from './repository-session';
@@ -54,7 +54,7 @@ export function createGitHostModule({
   const pullRequests = createPullRequestApi({ ...services, repositories, address });
   const requests = createGitRequestHandler({ context, tokens, repositories, pullRequests });
   const listener = createGitServer({ requests, repositories, dataFolder, now: context.now });
-  const sessions = createRepositorySessionService({
+  const sessions = createRepositoryAccessService({
     ...services,
     repositories,
     tokens,

@@ -2,7 +2,7 @@ import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
 import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node/git';
 
-export const getCloudServiceGitPath = () => process.env[SETTING.gitPath] || 'git';
+export const getGitExecutablePath = () => process.env[SETTING.gitPath] || 'git';
 
 /** Returns the environment in which the git host runs git. It ignores the user's own git settings and variables. */
 export function createGitServerEnvironment(hooksFolder: string): NodeJS.ProcessEnv {

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { createGitServerEnvironment, getCloudServiceGitPath } from './host-git';
+import { createGitServerEnvironment, getGitExecutablePath } from './host-git';
 
 /**
  * The git hook for pushes. It rejects pushes that would rewrite or delete backups. It also makes the first pushed
@@ -42,7 +42,7 @@ export function createRepositoryStore(repositoriesFolder: string) {
 
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
-    gitPath: getCloudServiceGitPath(),
+    gitPath: getGitExecutablePath(),
     env: createGitServerEnvironment(hooks),
   });
 
@@ -52,7 +52,7 @@ export function createRepositoryStore(repositoriesFolder: string) {
     environment: () => createGitServerEnvironment(hooks),
 
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): RepositoryForMerge => ({
-      gitPath: getCloudServiceGitPath(),
+      gitPath: getGitExecutablePath(),
       gitFolder: pathOf(projectId),
       env: { ...createGitServerEnvironment(hooks), ...person },
     }),

@@ -48,7 +48,7 @@ const denied = () =>
   new CloudError(403, 'ACCESS_DENIED', 'You do not have access to this project.');
 
 /** Creates repository sessions. They give programs on a user's computer temporary access to a project's repository. */
-export function createRepositorySessionService(services: RepositorySessionServices) {
+export function createRepositoryAccessService(services: RepositorySessionServices) {
   const { context, projects, conversations, actors, repositories, tokens } = services;
 
   const projectOf = ({ userId }: Caller, conversationId: string): string => {

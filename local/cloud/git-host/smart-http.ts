@@ -7,8 +7,8 @@ import {
   getVostrelGitRepositoryPath,
   isProjectId,
 } from '../../../base/common/vostrel-git-addresses';
-import { flushBranchesChangedByGitCommand } from '../../../base/node/git';
-import { getCloudServiceGitPath } from './host-git';
+import { flushBranchesToDiskAfterGitCommand } from '../../../base/node/git';
+import { getGitExecutablePath } from './host-git';
 import type { RepositoryStore } from './repositories';
 
 export type GitService = 'git-upload-pack' | 'git-receive-pack';
@@ -51,7 +51,7 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
   async function start({ projectId, service, isAdvertisement }: GitRequest, protocol: unknown) {
     const path = repositories.pathOf(projectId);
     const child = spawn(
-      getCloudServiceGitPath(),
+      getGitExecutablePath(),
       [
         `--git-dir=${path}`,
         service.replace('git-', ''),
@@ -112,7 +112,11 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       // Flushes the pushed commits to the disk before the client learns that the push has succeeded.
       if (!isAdvertisement && service === 'git-receive-pack') {
         const repositoryArguments = [`--git-dir=${repositories.pathOf(projectId)}`];
-        await flushBranchesChangedByGitCommand(repositories.folder, startedAt, repositoryArguments);
+        await flushBranchesToDiskAfterGitCommand(
+          repositories.folder,
+          startedAt,
+          repositoryArguments,
+        );
       }
       response.end();
     },

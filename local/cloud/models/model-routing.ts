@@ -16,7 +16,7 @@ const WORK =
   /\b(add|best|better|break|broken|bug|build|change|crash|create|design|error|fail|fix|implement|improve|issue|make|migrate|missing|need|plan|port|problem|refactor|remove|rename|rewrite|should|slow|test|update|write|wrong)/i;
 
 /** Returns whether a prompt is a small question or asks for work. */
-export function classifyPrompt(prompt: string, attachmentCount: number): Category {
+export function classifyPromptAsQuestionOrWork(prompt: string, attachmentCount: number): Category {
   const text = prompt.trim();
   const isSmall = attachmentCount === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
   return isSmall ? 'question' : 'work';
@@ -27,11 +27,11 @@ export const listAccessibleModels = (credentials: DesktopCredentials): CatalogMo
     (model) => model.id !== REHEARSAL_MODEL_ID && isModelAccessible(model, credentials),
   );
 
-export const listEligibleModels = (
+export const listAccessibleEnabledModels = (
   credentials: DesktopCredentials,
-  enabledModels: ReadonlySet<string>,
+  enabledModelIds: ReadonlySet<string>,
 ): CatalogModel[] =>
-  listAccessibleModels(credentials).filter((model) => enabledModels.has(model.id));
+  listAccessibleModels(credentials).filter((model) => enabledModelIds.has(model.id));
 
 export interface RoutedChoice {
   model: CatalogModel;
@@ -69,7 +69,7 @@ export function chooseModel(
   const strongestModel = models[0];
   const fastestModel = models.at(-1);
 
-  const isQuestion = classifyPrompt(text, attachments) === 'question';
+  const isQuestion = classifyPromptAsQuestionOrWork(text, attachments) === 'question';
   const beganWithQuestion = lastModel === fastestModel && last?.effort === 'low';
   if (lastModel && (isQuestion || !beganWithQuestion)) {
     return { model: lastModel, category: 'continued', effort: last?.effort ?? null };

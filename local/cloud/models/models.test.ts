@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest';
 import { createErrorResponse } from '../error-response';
 import type { CloudEnvironment } from '../service-module';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
-import { classifyPrompt } from './model-routing';
+import { classifyPromptAsQuestionOrWork } from './model-routing';
 import { createModelModule } from './models';
 
 const app = new Hono<CloudEnvironment>();
@@ -172,6 +172,6 @@ describe('automatic model choice', () => {
     ['Was macht diese Datei?', 0, 'work'],
     ['What is this? Rewrite it in Go.', 0, 'work'],
   ])('classifies “%s” with %i attachments as %s', (prompt, attachments, category) =>
-    expect(classifyPrompt(prompt, attachments)).toBe(category),
+    expect(classifyPromptAsQuestionOrWork(prompt, attachments)).toBe(category),
   );
 });

@@ -5,10 +5,15 @@ import { readBody } from '../request-body';
 import { type CloudEnvironment, CloudError, type CloudServiceModule } from '../service-module';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
-import { CLASSIFIER, chooseModel, listAccessibleModels, listEligibleModels } from './model-routing';
+import {
+  CLASSIFIER,
+  chooseModel,
+  listAccessibleEnabledModels,
+  listAccessibleModels,
+} from './model-routing';
 import {
   getCredentialStatus,
-  getProviderConfiguration,
+  getModelProvidersAndCatalog,
   needsSubscriptionCheck,
 } from './provider-configuration';
 
@@ -53,7 +58,7 @@ export function createModelModule({
     name: 'models',
     routes(app) {
       app.get('/config/credentials/providers', (c) =>
-        c.json(getProviderConfiguration(readDesktopCredentials(c))),
+        c.json(getModelProvidersAndCatalog(readDesktopCredentials(c))),
       );
       app.get('/config/credentials/readiness', (c) =>
         c.json(getCredentialStatus(readDesktopCredentials(c))),
@@ -67,7 +72,7 @@ export function createModelModule({
       app.post('/config/model-routing/local-availability', (c) => {
         readBody(c, availabilityBody);
         const enabled = new Set(enabledModels(c.get('caller').userId));
-        const eligible = listEligibleModels(readRoutingCredentials(c), enabled);
+        const eligible = listAccessibleEnabledModels(readRoutingCredentials(c), enabled);
         const available = eligible.length > 0;
         const detail = available ? null : NOTHING_ELIGIBLE;
         return c.json({
@@ -90,7 +95,7 @@ export function createModelModule({
         }
         const { userId } = c.get('caller');
         const credentials = readRoutingCredentials(c);
-        const eligible = listEligibleModels(credentials, new Set(enabledModels(userId)));
+        const eligible = listAccessibleEnabledModels(credentials, new Set(enabledModels(userId)));
         const prompt = {
           text: body.prompt,
           attachments: body.attachment_filenames?.length ?? 0,

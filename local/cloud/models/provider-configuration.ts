@@ -72,7 +72,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
 }
 
 /** Returns all model providers with the state of the user's credentials, and the catalog of their models. */
-export function getProviderConfiguration(credentials: DesktopCredentials) {
+export function getModelProvidersAndCatalog(credentials: DesktopCredentials) {
   const { providers, machine } = credentials;
   return {
     providers: PROVIDERS.map(([provider, label]) => {
@@ -114,7 +114,7 @@ export function getCredentialStatus(credentials: DesktopCredentials) {
     hasSubscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));
   const source = canChat ? codingSource(credentials) : 'none';
   return {
-    ...getProviderConfiguration(credentials),
+    ...getModelProvidersAndCatalog(credentials),
     has_saved_credentials:
       hasSubscription || PROVIDERS.some(([provider]) => credentials.providers[provider]),
     onboarding_complete: canChat,

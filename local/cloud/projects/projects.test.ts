@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import {
-  connectRuntime,
+  connectRuntimeToTestService,
   createTestCheckout,
   startTestService,
   subscribeAndCollectMessages,
@@ -145,7 +145,7 @@ describe('a project', () => {
       { id: project.id, access_role: 'member', path: null, shareable: true },
     ]);
 
-    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-laptop');
     const chat = await guest.json<{ id: string }>('POST', '/chat/conversations', {
       project_id: project.id,
       permission_mode: 'full_access',
@@ -216,7 +216,7 @@ describe('a project', () => {
       metadata: { git: { mode: 'worktree', worktree_path: '/home/guest/tree' }, kept: true },
     });
     const hosted = await newChat(host, project.checkout_binding_id);
-    const away = await connectRuntime(service, guest, 'runtime-of-guest-laptop');
+    const away = await connectRuntimeToTestService(service, guest, 'runtime-of-guest-laptop');
     await say(guest, chat, 'begun');
     await away.next('turn.start');
     away.close();
@@ -236,7 +236,7 @@ describe('a project', () => {
     expect(kept.metadata).toEqual({ kept: true, has_work_elsewhere: true });
     expect(await guest.json('GET', '/projects/devices/guest-laptop/checkouts')).toEqual([]);
 
-    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-laptop');
     await say(host, chat, 'afterwards');
     const begun = [await runtime.next('turn.start'), await runtime.next('turn.start')];
     expect(begun.map(({ command }) => command.command_id).sort()).toEqual(['afterwards', 'own']);
@@ -266,7 +266,7 @@ describe('a project', () => {
     await service.refuseWrite('DELETE ON projects', async () => {
       expect((await host.request('DELETE', `/projects/${project.id}`)).status).toBe(500);
     });
-    const runtime = await connectRuntime(service, host, 'runtime-of-laptop');
+    const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-laptop');
     expect((await runtime.next('turn.start')).command).toMatchObject({
       command_id: 'waiting',
       conversation_id: chat.id,
@@ -284,7 +284,7 @@ it('members without the project’s files can see whether the host is connected'
   const seenBy = (caller: TestCaller) => caller.json('GET', `/projects/${project.id}`);
   expect(await seenBy(guest)).toMatchObject({ is_host_away: true });
   expect(await seenBy(host)).toMatchObject({ is_host_away: false });
-  const runtime = await connectRuntime(service, host, 'runtime-of-den');
+  const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-den');
   expect(await seenBy(guest)).toMatchObject({ is_host_away: false });
   runtime.close();
   await eventually(async () => expect(await seenBy(guest)).toMatchObject({ is_host_away: true }));

@@ -1,4 +1,4 @@
-import { createObjectThatStringifiesTo, stringifyUsingCachedJson } from '../json-cache';
+import { createObjectThatStringifiesTo, stringifyWithCache } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
@@ -77,8 +77,8 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
 
     publish(name: string, data: Record<string, unknown>): void {
       const log = logOf(name);
-      const publication = stringifyUsingCachedJson({ offset: log.offset + 1, data });
-      const push = stringifyUsingCachedJson({
+      const publication = stringifyWithCache({ offset: log.offset + 1, data });
+      const push = stringifyWithCache({
         push: { channel: name, pub: createObjectThatStringifiesTo(publication) },
       });
       log.append(publication, now());

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import { stringifyUsingCachedJson } from '../json-cache';
+import { stringifyWithCache } from '../json-cache';
 import type { Caller, CloudContext } from '../service-module';
 import type { RealtimeChannelManager, Subscriber } from './channels';
 import type { ConnectionTokenIssuer } from './connection-tokens';
@@ -42,7 +42,7 @@ function createConnection(socket: WebSocket): Connection {
     send(reply) {
       if (socket.readyState !== socket.OPEN) return;
       if (socket.bufferedAmount > LARGEST_BACKLOG) connection.close('slow');
-      else socket.send(typeof reply === 'string' ? reply : stringifyUsingCachedJson(reply));
+      else socket.send(typeof reply === 'string' ? reply : stringifyWithCache(reply));
     },
     close(reason) {
       const [code, text] = CLOSE_REASONS[reason];

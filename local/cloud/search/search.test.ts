@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import Database from 'libsql';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import {
-  connectRuntime,
+  connectRuntimeToTestService,
   startTestService,
   type TestCaller,
   type TestService,
@@ -75,7 +75,7 @@ describe('the search', () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Names' });
     const said = ['ガイド.pdf を読む', '설정을 저장해', 'ＡＢＣ１２３の箱', 'ｶﾞｲﾄﾞの箱'];
-    const runtime = await connectRuntime(service, host, 'runtime-of-names');
+    const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-names');
     for (const [place, text] of said.entries()) {
       await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
         command: { command_id: `name-${place}`, kind: 'send', content: text.normalize('NFD') },
@@ -103,7 +103,7 @@ describe('the search', () => {
   it('finds messages from the moment they are written until their chat is deleted', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Animals' });
-    const runtime = await connectRuntime(service, host, 'runtime-of-desk');
+    const runtime = await connectRuntimeToTestService(service, host, 'runtime-of-desk');
     await host.json('POST', `/agents/conversation-actors/${id}/commands`, {
       command: {
         command_id: 'animal',

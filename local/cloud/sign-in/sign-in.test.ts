@@ -9,7 +9,7 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import { type CloudService, startCloudService } from '../cloud-service';
-import { getKeyFilePath } from '../data-folder';
+import { getSigningKeyFilePath } from '../data-folder';
 import { parseDesktopCallback } from './sign-in';
 
 const desktop = createServer();
@@ -62,7 +62,10 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
       electron_callback_url: returnTo,
     },
     {
-      'X-Vostrel-Owner': await signWithLocalCloudKey(getKeyFilePath(folder), ticket_code_challenge),
+      'X-Vostrel-Owner': await signWithLocalCloudKey(
+        getSigningKeyFilePath(folder),
+        ticket_code_challenge,
+      ),
       ...headers,
     },
   );
@@ -145,7 +148,7 @@ describe('signing in through the system browser', () => {
   it('requires a request that is signed with the key of the cloud service', async () => {
     for (const signature of [
       '',
-      await signWithLocalCloudKey(getKeyFilePath(folder), 'an earlier challenge'),
+      await signWithLocalCloudKey(getSigningKeyFilePath(folder), 'an earlier challenge'),
     ]) {
       const login = await beginLogin(undefined, { 'X-Vostrel-Owner': signature });
       expect(login.url).toBeUndefined();

@@ -10,7 +10,7 @@ const FORBIDDEN_COMMANDS = ['auth', 'config', 'alias', 'extension', 'extensions'
 const HOSTNAME = '--hostname';
 
 /** Creates the error for a command line that is refused before it runs. */
-export const createRefusedCommandFailure = (code: RepositoryFailureCode, message: string) =>
+export const createErrorForUnstartedCommand = (code: RepositoryFailureCode, message: string) =>
   new RepositoryFailure(code, message, { outcome: 'not_started' });
 
 const isText = (word: unknown): word is string => typeof word === 'string' && !word.includes('\0');
@@ -19,17 +19,17 @@ const isText = (word: unknown): word is string => typeof word === 'string' && !w
 export function checkGitHubInvocation(argv: readonly unknown[]): void {
   const size = Buffer.byteLength(JSON.stringify(argv));
   if (!argv.every(isText) || size > LARGEST_GH_INPUT_BYTES) {
-    throw createRefusedCommandFailure('INVALID_ARGUMENT', 'Invalid CLI arguments.');
+    throw createErrorForUnstartedCommand('INVALID_ARGUMENT', 'Invalid CLI arguments.');
   }
   const [first = ''] = argv;
   const isStandaloneOption = argv.length === 1 && STANDALONE_OPTIONS.includes(first);
   if (first.startsWith('-') && !isStandaloneOption) {
     const message = 'Put the native gh command before its flags.';
-    throw createRefusedCommandFailure('ACCESS_DENIED', message);
+    throw createErrorForUnstartedCommand('ACCESS_DENIED', message);
   }
   if (FORBIDDEN_COMMANDS.includes(first)) {
     const message = 'Authentication, configuration and helper execution are managed by Vostrel.';
-    throw createRefusedCommandFailure('ACCESS_DENIED', message);
+    throw createErrorForUnstartedCommand('ACCESS_DENIED', message);
   }
   const { host } = getGitHubAddresses(process.env);
   const hasOtherHost = argv.some((word, index) => {
@@ -38,6 +38,6 @@ export function checkGitHubInvocation(argv: readonly unknown[]): void {
   });
   if (hasOtherHost) {
     const message = 'The GitHub host is fixed by the connection.';
-    throw createRefusedCommandFailure('ACCESS_DENIED', message);
+    throw createErrorForUnstartedCommand('ACCESS_DENIED', message);
   }
 }

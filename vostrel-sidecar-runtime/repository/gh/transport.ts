@@ -11,7 +11,7 @@ import { GITHUB_API_VERSION, type ProviderFetch } from '../github/http';
 import { parseGitHubCliResponse } from './api-response';
 import {
   checkGitHubInvocation,
-  createRefusedCommandFailure,
+  createErrorForUnstartedCommand,
   LARGEST_GH_INPUT_BYTES,
 } from './command-line';
 import { createUnavailableProgramFailure, GitHubCliProgram } from './packaged-program';
@@ -201,10 +201,13 @@ export function createGitHubCliTransport({
     const { argv, stdin = '', token } = invocation;
     checkGitHubInvocation(argv);
     if (!APP_TOKEN.test(token)) {
-      throw createRefusedCommandFailure('CONNECTION_REQUIRED', 'Connect the Vostrel GitHub App.');
+      throw createErrorForUnstartedCommand(
+        'CONNECTION_REQUIRED',
+        'Connect the Vostrel GitHub App.',
+      );
     }
     if (Buffer.byteLength(stdin) > LARGEST_GH_INPUT_BYTES) {
-      throw createRefusedCommandFailure('INVALID_ARGUMENT', 'CLI stdin exceeds the limit.');
+      throw createErrorForUnstartedCommand('INVALID_ARGUMENT', 'CLI stdin exceeds the limit.');
     }
     await sweep;
     const ended = await start(invocation);

@@ -11,7 +11,7 @@ const hasText = (field: EventTarget): boolean =>
   Boolean('value' in field ? field.value : field.textContent);
 
 /** Defines the function with which the main process checks whether the page contains unsaved input from the user. */
-export function trackEditedFields(): void {
+export function startTrackingUnsavedPageInput(): void {
   const rememberField = (event: Event) => {
     const [field] = event.composedPath();
     if (event.isTrusted && field) editedFields.add(field);

@@ -5,12 +5,12 @@
 import { getGuestPageConnection } from '../../../shell/page/guest-transport';
 import { BROWSER_WORKSPACE_GUEST_CHANNELS } from '../contract/browser-workspace';
 import { setUpAnnotations } from './annotations/provide-annotations';
-import { trackEditedFields } from './edited-fields';
-import { exposePageEditPermissionCheck } from './mutation-authorizer';
+import { startTrackingUnsavedPageInput } from './edited-fields';
+import { definePageEditPermissionCheck } from './mutation-authorizer';
 
 const endpoint = getGuestPageConnection();
-exposePageEditPermissionCheck(endpoint);
-trackEditedFields();
+definePageEditPermissionCheck(endpoint);
+startTrackingUnsavedPageInput();
 // Must come before the listeners below, so that a click that annotates something isn't reported to the window.
 setUpAnnotations(endpoint);
 

@@ -11,7 +11,7 @@ declare global {
   var __vostrelMutation: MutationAuthorizer | undefined;
 }
 
-export function exposePageEditPermissionCheck(mainProcess: GuestEndpoint): void {
+export function definePageEditPermissionCheck(mainProcess: GuestEndpoint): void {
   globalThis.__vostrelMutation = {
     authorize(token) {
       try {

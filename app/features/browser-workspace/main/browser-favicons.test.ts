@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../../shell/fake';
+import { createFakeDesktopShell } from '../../../shell/fake';
 import {
   loadBrowserFavicon,
   loadBrowserFaviconCandidates,
@@ -15,7 +15,7 @@ function createSource(sizes: Record<string, number>) {
     const size = sizes[url];
     return size ? new Response(new Uint8Array(size)) : new Response(null, { status: 404 });
   });
-  return { images: createFakeShell().images, fetch };
+  return { images: createFakeDesktopShell().images, fetch };
 }
 
 it('a page gets the first icon that can be loaded, and no URL is requested twice', async () => {

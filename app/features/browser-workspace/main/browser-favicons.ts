@@ -1,4 +1,4 @@
-import type { ShellImage, ShellImages } from '../../../shell';
+import type { ShellImage, ShellImageDecoder } from '../../../shell';
 
 /** The maximum size of an icon file. For icons in data URLs, it applies to the decoded content. */
 export const MAX_FAVICON_BYTES = 256 * 1024;
@@ -10,7 +10,7 @@ const INLINE_ICON =
   /^data:image\/[a-z\d.+-]+(?:;charset=[^;,]*)?(?<base64>;base64)?,(?<content>.*)$/is;
 
 export interface FaviconSource {
-  images: ShellImages;
+  images: ShellImageDecoder;
   fetch: (url: string, options: RequestInit) => Promise<Response>;
 }
 
@@ -19,7 +19,10 @@ async function normalizeFavicon(image: ShellImage): Promise<string | null> {
   return (await image.resize({ width: ICON_SIZE, height: ICON_SIZE })).toDataUrl();
 }
 
-async function loadInlineFavicon(address: string, images: ShellImages): Promise<string | null> {
+async function loadInlineFavicon(
+  address: string,
+  images: ShellImageDecoder,
+): Promise<string | null> {
   const { base64, content } = INLINE_ICON.exec(address)?.groups ?? {};
   if (content === undefined) return null;
   const size = base64

@@ -11,7 +11,7 @@ import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspa
 import { persistCloudPreviewReferences } from './cloud-preview-references';
 import { createPreviewUrlMatcher } from './preview-addresses';
 import { readSavedPreviewConfig, readSavedPreviewRuntime } from './previews/read-saved-preview';
-import { createBlankCopyOfTab } from './workspace-records';
+import { copyTabWithoutPage } from './workspace-records';
 
 const VERSION = 1;
 const UNKNOWN_TIME = new Date(0).toISOString();
@@ -86,7 +86,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   const isOfPreview = createPreviewUrlMatcher({ previewConfig, previewRuntime, previewAddress });
   const tabs = listOf(workspace.tabs)
     .flatMap(readTab)
-    .map((tab) => (isOfPreview(tab.url) ? createBlankCopyOfTab(tab) : tab));
+    .map((tab) => (isOfPreview(tab.url) ? copyTabWithoutPage(tab) : tab));
   const active = tabs.find(({ tabId }) => tabId === workspace.activeTabId) ?? tabs[0];
   return {
     workspaceId: textOf(workspace.workspaceId),

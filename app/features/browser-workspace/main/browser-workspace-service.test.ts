@@ -2,13 +2,13 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FakeShell } from '../../../shell/fake';
-import { createFakeShell } from '../../../shell/fake';
+import type { FakeDesktopShell } from '../../../shell/fake';
+import { createFakeDesktopShell } from '../../../shell/fake';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import { BrowserWorkspaceService } from './browser-workspace-service';
 
 let folder: string;
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 let service: BrowserWorkspaceService;
 let sentStates: BrowserWorkspaceStateSnapshot[];
 
@@ -40,7 +40,7 @@ async function restart(): Promise<void> {
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'browser-workspaces-'));
   for (const name of ['shop', 'other', 'worktree']) await mkdir(path(name));
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   start();
 });
 afterEach(async () => {

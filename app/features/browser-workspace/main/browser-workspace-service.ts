@@ -5,7 +5,7 @@ import { closeTabShortcut, openSettingsShortcut } from '../../../shared/channels
 import type {
   GuestContents,
   PageContents,
-  ShellImages,
+  ShellImageDecoder,
   ShellSessions,
   Unsubscribe,
 } from '../../../shell';
@@ -32,7 +32,7 @@ import { WorkspaceTabs } from './workspace-tabs';
 
 interface BrowserWorkspaceServiceOptions extends PreviewServiceOptions {
   userDataPath: string;
-  images: ShellImages;
+  images: ShellImageDecoder;
   sessions: Pick<ShellSessions, 'fromPartition' | 'erase'>;
   /** Reads the built script that agents' tools run inside pages. */
   readPageTools: () => Promise<string>;

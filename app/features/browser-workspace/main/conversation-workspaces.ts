@@ -11,7 +11,7 @@ import type { GuestPageRegistry } from './guest-contract';
 import { createPreviewUrlMatcher } from './preview-addresses';
 import type { PreviewService } from './previews/preview-service';
 import { resolveBrowserWorkspaceKey } from './workspace-identity';
-import { createBlankCopyOfTab, createBrowserWorkspaceRecord } from './workspace-records';
+import { copyTabWithoutPage, createBrowserWorkspaceRecord } from './workspace-records';
 import type { WorkspaceState } from './workspace-state';
 import type { WorkspaceTabs } from './workspace-tabs';
 
@@ -311,7 +311,7 @@ export class ConversationWorkspaces {
     const [first] = movedTabs;
     if (!first) return false;
     const moveTab = (tab: BrowserTabRecord): BrowserTabRecord => {
-      if (isOfPreview(tab.url)) return { ...createBlankCopyOfTab(tab), partition: undefined };
+      if (isOfPreview(tab.url)) return { ...copyTabWithoutPage(tab), partition: undefined };
       if (this.guests.move(tab.tabId, from.workspaceId, to.workspaceId)) {
         tab.partition ??= from.partition;
         to.visible ||= from.visible;

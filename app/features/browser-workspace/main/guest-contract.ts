@@ -1,4 +1,4 @@
-import type { GuestContents, PageContents, ShellImages, ShellSession } from '../../../shell';
+import type { GuestContents, PageContents, ShellImageDecoder, ShellSession } from '../../../shell';
 import type { BrowserError } from '../contract/browser-url';
 import type {
   BrowserGuestInteraction,
@@ -13,7 +13,7 @@ export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError 
 
 export interface GuestPageOwner {
   /** Used to decode the icons of pages. */
-  readonly images: ShellImages;
+  readonly images: ShellImageDecoder;
   /** Returns the record itself, not a copy. Its tabs are changed in place. */
   getWorkspace(workspaceId: string): BrowserWorkspaceRecord | undefined;
   sessionOf(workspace: BrowserWorkspaceRecord, tab: BrowserTabRecord): ShellSession;

@@ -29,7 +29,7 @@ export function createBrowserWorkspaceRecord(
   };
 }
 
-export function createBlankCopyOfTab(tab: BrowserTabRecord): BrowserTabRecord {
+export function copyTabWithoutPage(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);
   return blank;

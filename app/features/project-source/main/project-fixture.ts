@@ -17,7 +17,7 @@ export async function createTemporaryFolder(
  * Returns a function that creates repositories quickly. In an empty folder, it copies the first repository that it has
  * created. In any other folder, it creates a new one, and commits the files that are there.
  */
-export function createRepositoryCopier(
+export function createCachedRepositoryFactory(
   createRepository: (folder: string) => Promise<void>,
 ): (folder: string) => Promise<void> {
   let first: Promise<[path: string, content: Buffer | null][]> | undefined;
@@ -52,7 +52,7 @@ async function readTree(folder: string): Promise<[path: string, content: Buffer 
   );
 }
 
-export const makeRepository = createRepositoryCopier(async (folder) => {
+export const makeRepository = createCachedRepositoryFactory(async (folder) => {
   await runGit(['init', '-qb', 'main'], folder);
   await commitFile(folder, 'readme.md', 'A project');
 });

@@ -14,7 +14,7 @@ import { TestDesktop } from '../../project-source/main/checkouts/desktop-fixture
 import { ForgeCustodyClient } from '../../project-source/main/custody/forge-custody-client';
 import { createGitHubCommands } from '../../project-source/main/custody/github/github-commands';
 import { createManagedGitConnection } from '../../project-source/main/custody/managed-connection';
-import { createCertificateInstaller } from '../../project-source/main/custody/trusted-certificate';
+import { createVostrelGitCertificateInstaller } from '../../project-source/main/custody/trusted-certificate';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { createCloudLocalCheckout } from './local-checkout';
 import { moveChatToCloud } from './move-to-cloud';
@@ -66,7 +66,7 @@ export class MovingDesktop {
     const client = new ForgeCustodyClient({
       apiBaseUrl,
       getAuth: () => ({ accessToken: this.caller.token, accountId: this.caller.id }),
-      trustCertificate: createCertificateInstaller(home),
+      trustCertificate: createVostrelGitCertificateInstaller(home),
     });
     const broker = {
       start: async () => {},

@@ -39,7 +39,7 @@ import { readHandoffGitHubCredential, readOrigin } from './source/github-credent
 import { recoverInterruptedCheckout } from './source/interrupted-checkout';
 import { checkoutFromVostrelGit } from './source/managed-checkout';
 import { createGitHubSourceHost } from './source/source-host';
-import { getCheckoutChecksForHost } from './source/source-rules';
+import { getCheckoutChecksForGitHost } from './source/source-rules';
 import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
 import { type HandoffSourceState, loadState, statePath, writeHandoffRecord } from './source-state';
 import { waitForGitHubSave } from './wait-for-save';
@@ -81,7 +81,7 @@ class LocalReturn {
     const workspace = await this.openSource();
     if (!this.created) {
       await recoverInterruptedCheckout(workspace);
-      await getCheckoutChecksForHost(workspace).assertClean(workspace);
+      await getCheckoutChecksForGitHost(workspace).assertClean(workspace);
     }
 
     const current = await this.readStatus();

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../../shell/fake';
+import { createFakeDesktopShell } from '../../../shell/fake';
 import { RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
 import type { RuntimeHandoffIpcOptions } from './handoff-options';
 import { setupRuntimeHandoffIpc } from './runtime-handoff-channels';
@@ -7,7 +7,7 @@ import { setupRuntimeHandoffIpc } from './runtime-handoff-channels';
 afterEach(() => vi.unstubAllGlobals());
 
 function setUp(options: Partial<RuntimeHandoffIpcOptions>) {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const all = {
     apiBaseUrl: 'http://cloud',
     getAccessToken: async () => 'token',

@@ -10,7 +10,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createRealtimeMessageServer } from '../../../../local/cloud/host-actions/message-server';
 import { STEP_TIMEOUT_MS } from '../../../../tests/step-timeout';
-import { createFakeShell } from '../../../shell/fake';
+import { createFakeDesktopShell } from '../../../shell/fake';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
 import {
@@ -193,7 +193,7 @@ describe('HostOperationQueue', () => {
 
 it('lost connections are restored only once if the computer wakes up twice in quick succession', async () => {
   vi.useFakeTimers();
-  const { power } = createFakeShell();
+  const { power } = createFakeDesktopShell();
   const recover = vi.fn(async () => {});
   const stop = setupBackendWakeRecovery(power, recover);
   power.emit('resume');

@@ -8,8 +8,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
-import { getAccountPaths } from '../account-paths';
-import { createSignInDetectionStorage } from '../detected-sign-in-files';
+import { createAccountFilePathGetters } from '../account-paths';
+import { createDetectedSignInStorage } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
@@ -46,7 +46,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createSignInDetectionStorage(getAccountPaths(home));
+const files = () => createDetectedSignInStorage(createAccountFilePathGetters(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 

@@ -17,12 +17,12 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 const hidingChatCount = createSnapshotStore(0);
 
 /** While `isSuppressed` is true, hides the sidebar's suggestion to connect an AI provider. */
-export function useProviderNudgeSuppression(isSuppressed: boolean): void {
+export function useHideConnectProviderNudge(shouldHide: boolean): void {
   useLayoutEffect(() => {
-    if (!isSuppressed) return;
+    if (!shouldHide) return;
     hidingChatCount.publish((count) => count + 1);
     return () => hidingChatCount.publish((count) => count - 1);
-  }, [isSuppressed]);
+  }, [shouldHide]);
 }
 
 function useNudgeState(userId: string) {

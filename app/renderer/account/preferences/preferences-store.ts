@@ -12,7 +12,7 @@ import type {
 } from '../../services/session/user-preferences';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { loadPreferencesWithRetry } from './load-preferences';
-import { readUnsavedPreferences, storeUnsavedPreferences } from './unsaved-defaults';
+import { readUnsavedPreferences, storePreferencesLocally } from './unsaved-defaults';
 
 const SAVE_TIMEOUT_MS = 30_000;
 
@@ -141,7 +141,7 @@ export function createPreferencesStore() {
   async function saveUnsavedDefaults(): Promise<void> {
     const defaults = readUnsavedPreferences();
     if (!defaults) return;
-    const forget = storeUnsavedPreferences(defaults);
+    const forget = storePreferencesLocally(defaults);
     try {
       await savePreferences({ ...defaults, ...savedHere });
       forget();

@@ -13,10 +13,10 @@ const keyOfAccount = () => `vostrel.unsaved-defaults.${authSession.getState().us
  * Stores preferences on this device until the cloud service has saved them. Returns a function that deletes them from
  * this device.
  */
-export function storeUnsavedPreferences(preferences: Partial<UserPreferences>): () => void {
+export function storePreferencesLocally(unsyncedPreferences: Partial<UserPreferences>): () => void {
   const storage = getWindowStorage('localStorage');
   const key = keyOfAccount();
-  const text = JSON.stringify(preferences);
+  const text = JSON.stringify(unsyncedPreferences);
   writeStoredText(storage, key, text);
   return () => {
     // Only deletes these preferences if newer ones haven't replaced them in the meantime.

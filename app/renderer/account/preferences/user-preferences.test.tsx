@@ -11,7 +11,7 @@ import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
 import { defaultUserPreferences } from './preferences-store';
-import { readUnsavedPreferences, storeUnsavedPreferences } from './unsaved-defaults';
+import { readUnsavedPreferences, storePreferencesLocally } from './unsaved-defaults';
 import { UserPreferencesScope, useUserPreferences } from './user-preferences';
 
 const answerOf = (goal: string) => ({
@@ -101,7 +101,7 @@ it.each([
   ['no answer', createServiceResponse({}, 503)],
   ['only a stored copy', createServiceResponse(answerOf('old'), 200, { 'X-Vostrel-Offline': '1' })],
 ])('loads the preferences later if the first request gets %s', async (_case, first) => {
-  storeUnsavedPreferences(CHOSEN);
+  storePreferencesLocally(CHOSEN);
   answers = [() => first];
   const held = await open();
   await pass(20_000);
@@ -163,7 +163,7 @@ it.each([
 ])(
   'tries to save the defaults of an earlier window, and the cloud service %s',
   async (_case, answer, goal, left) => {
-    storeUnsavedPreferences(CHOSEN);
+    storePreferencesLocally(CHOSEN);
     answers = [() => answerOf('old'), answer];
     const held = await open();
     await pass(0);
@@ -173,7 +173,7 @@ it.each([
 );
 
 it("unsaved preferences from an earlier session don't overwrite preferences that the user has changed since then", async () => {
-  storeUnsavedPreferences(CHOSEN);
+  storePreferencesLocally(CHOSEN);
   answers = [() => createServiceResponse({}, 503)];
   const held = await open();
   await pass(3000);

@@ -3,14 +3,14 @@ import { BusyRing } from '../../identity/busy-ring';
 import { Icon, ShortcutTooltip } from '../../kit';
 import { formatBackupAge } from './backup-age';
 import { useCurrentTime } from './use-current-time';
-import { type GitHubSyncInputs, useGitHubSync } from './use-github-sync';
+import { type PushToGitHubInputs, usePushToGitHub } from './use-github-sync';
 
 /** Shows the button that pushes a project's changes to GitHub, and the time of the last successful sync. */
 export function GitHubSyncControl({
   disabledReason,
   ...inputs
-}: GitHubSyncInputs & { disabledReason?: string }) {
-  const { isSyncing, syncedAt, sync, dialog } = useGitHubSync(inputs);
+}: PushToGitHubInputs & { disabledReason?: string }) {
+  const { isSyncing, syncedAt, sync, dialog } = usePushToGitHub(inputs);
   const now = useCurrentTime(syncedAt !== null);
   const idleLabel =
     syncedAt === null ? 'Sync GitHub' : `Synced · ${formatBackupAge(syncedAt, now)}`;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { useLatest } from '../../kit/use-latest';
 import type { Project } from '../../services/cloud/projects/project';
-import { reloadProjectIfLinked } from '../../services/placement/refresh-linked-project';
+import { reloadProjectIfLinkedToRepository } from '../../services/placement/refresh-linked-project';
 import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { platformService } from '../../services/platform/platform-service';
 import { AGENT_RESOLVES_CONFLICTS } from '../git-context/use-git-actions';
@@ -22,7 +22,7 @@ import {
 
 const SUCCESS_SHOWN_MS = 5500;
 
-export interface GitHubSyncInputs {
+export interface PushToGitHubInputs {
   project: Project;
   projectPath: string;
   disabled: boolean;
@@ -36,7 +36,7 @@ export interface GitHubSyncInputs {
 }
 
 /** Returns a function that pushes the project's changes to GitHub, and shows the result in a notice. */
-export function useGitHubSync(inputs: GitHubSyncInputs) {
+export function usePushToGitHub(inputs: PushToGitHubInputs) {
   const { project, projectPath } = inputs;
   const latest = useLatest(inputs);
   const onNotice = (notice: GitNotice | null) => latest().onNotice(notice);
@@ -103,7 +103,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
       if (project.repository_full_name || !response.repositoryFullName) return;
-      const linkedProject = await reloadProjectIfLinked(
+      const linkedProject = await reloadProjectIfLinkedToRepository(
         project,
         projectPath,
         response.repositoryFullName,

@@ -20,7 +20,7 @@ const isWorthRetrying = ({ success, code, retryable }: ActionViewAnswer): boolea
   !success && retryable !== false && isTransientCode(code);
 
 /** Creates a store that says which git actions are possible in a checkout. It is kept up to date while it is in use. */
-export function createGitActionViewStore(
+export function createAvailableGitActionsStore(
   source: ChangeSource,
   onConversationChanged: (conversation: Conversation) => void,
   retryDelaysMs = REMOTE_RETRY_DELAYS_MS,
@@ -128,4 +128,4 @@ export function createGitActionViewStore(
   };
 }
 
-export type GitActionViewStore = ReturnType<typeof createGitActionViewStore>;
+export type AvailableGitActionsStore = ReturnType<typeof createAvailableGitActionsStore>;

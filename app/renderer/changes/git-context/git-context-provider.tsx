@@ -14,7 +14,10 @@ import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { type CheckoutLocation, useChangeSource } from '../source/change-source';
-import { createGitActionViewStore, type GitActionViewStore } from './git-action-view-store';
+import {
+  type AvailableGitActionsStore,
+  createAvailableGitActionsStore,
+} from './git-action-view-store';
 
 interface GitContextValue {
   /** The possible git actions. Null while they are being read, and if no checkout is open. */
@@ -67,7 +70,7 @@ export function getCheckoutLocation(openCheckout: OpenCheckout): CheckoutLocatio
 const RETRY_INTERVAL_MS = 5_000;
 
 const nothingHeld = { view: null, isReading: false };
-const noOwner: Pick<GitActionViewStore, 'subscribe' | 'getSnapshot' | 'refresh'> = {
+const noOwner: Pick<AvailableGitActionsStore, 'subscribe' | 'getSnapshot' | 'refresh'> = {
   subscribe: () => () => {},
   getSnapshot: () => nothingHeld,
   refresh: async () => null,
@@ -87,7 +90,7 @@ export function GitContextRefreshProvider({
   const source = useChangeSource(getCheckoutLocation(open));
   const reportConversation = useLatestCallback(onConversationUpdated);
   const owner = useMemo(
-    () => source && createGitActionViewStore(source, reportConversation),
+    () => source && createAvailableGitActionsStore(source, reportConversation),
     [source, reportConversation],
   );
   const { runtime_id, runtime_generation, status } = open.conversation?.host_runtime ?? {};

@@ -9,7 +9,7 @@ import { platformService } from '../../services/platform/platform-service';
 import type { ActionViewUpdate, ChangeSource } from '../source/change-source';
 import { useWorkingTreeDiff } from '../working-tree/use-working-tree-diff';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
-import { createGitActionViewStore } from './git-action-view-store';
+import { createAvailableGitActionsStore } from './git-action-view-store';
 import {
   GitContextRefreshProvider,
   getCheckoutLocation,
@@ -64,7 +64,7 @@ describe('the git state of a checkout', () => {
     const readActionView = vi.fn(async () => answers.shift() ?? { success: false });
     const onConversation = vi.fn();
     const source = sourceOf({ isRemote: true, readActionView });
-    const owner = createGitActionViewStore(source, onConversation);
+    const owner = createAvailableGitActionsStore(source, onConversation);
     const end = owner.begin();
     await vi.advanceTimersByTimeAsync(749);
     expect(readActionView).toHaveBeenCalledTimes(1);
@@ -91,7 +91,7 @@ describe('the git state of a checkout', () => {
   it('keeps the known changes while git reads them again', async () => {
     let tell = (_news: ActionViewUpdate) => {};
     const unsubscribe = vi.fn();
-    const owner = createGitActionViewStore(
+    const owner = createAvailableGitActionsStore(
       sourceOf({
         async followActionView(onNews) {
           tell = onNews;

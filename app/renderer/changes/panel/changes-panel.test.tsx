@@ -19,10 +19,10 @@ import {
   type CheckoutState,
   createCheckoutState,
   getMergedPullRequestHeads,
-  getNonEmptyChanges,
   getPullRequestsOfCheckout,
   getPullRequestsWithoutCheckout,
   listChatCheckouts,
+  replaceEmptyChangesWithNull,
 } from './checkout-states';
 import { getChangesPanelContent } from './open-change';
 
@@ -109,7 +109,7 @@ it("the changes panel hides commits that were already merged with the chat's pul
   const isListed = (head: string) => {
     const committed = { changes: { files: [], commitCount: 1, head } };
     const changes = { uncommitted: {}, committed };
-    return getNonEmptyChanges(
+    return replaceEmptyChangesWithNull(
       createCheckoutState(checkout as never, changes, getMergedPullRequestHeads(conversation)),
     );
   };

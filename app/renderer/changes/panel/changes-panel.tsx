@@ -22,7 +22,7 @@ import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
 import { EmptyChangesList } from './changes-notices';
-import { getNonEmptyChanges } from './checkout-states';
+import { replaceEmptyChangesWithNull } from './checkout-states';
 import { getChangesPanelContent } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
@@ -90,7 +90,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
 
   const details = checkouts.map((checkout) => ({
     ...checkout,
-    ...getNonEmptyChanges(checkout.state),
+    ...replaceEmptyChangesWithNull(checkout.state),
   }));
   const [first] = details;
   const local = first?.uncommitted?.changes;

@@ -4,8 +4,8 @@ import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './
 import {
   type CheckoutState,
   getCheckoutErrors,
-  getNonEmptyChanges,
   isLoading,
+  replaceEmptyChangesWithNull,
 } from './checkout-states';
 
 interface SectionProps {
@@ -15,7 +15,7 @@ interface SectionProps {
 
 /** Shows the changes of a chat that has only one checkout. */
 export function LocalChangesSections({ state, onSelect }: SectionProps) {
-  const { uncommitted, committed } = getNonEmptyChanges(state);
+  const { uncommitted, committed } = replaceEmptyChangesWithNull(state);
   const place = { branch: state.branch, sectionLabel: null };
   return (
     <>
@@ -72,7 +72,7 @@ export function WorktreeChangesSection({
   pullRequestsOnly,
   onSelect,
 }: WorktreeSectionProps) {
-  const { uncommitted, committed } = getNonEmptyChanges(state);
+  const { uncommitted, committed } = replaceEmptyChangesWithNull(state);
   const { label, branch, isActive } = state;
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };

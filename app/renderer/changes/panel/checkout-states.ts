@@ -135,7 +135,11 @@ interface NonEmptyChanges {
   committed: { key: string; changes: CommittedChangeSet } | null;
 }
 
-export function getNonEmptyChanges({ id, uncommitted, committed }: CheckoutState): NonEmptyChanges {
+export function replaceEmptyChangesWithNull({
+  id,
+  uncommitted,
+  committed,
+}: CheckoutState): NonEmptyChanges {
   const isDirty = uncommitted.status === 'ready' && hasUncommittedFiles(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
@@ -185,7 +189,7 @@ function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
-  const { uncommitted, committed } = getNonEmptyChanges(state);
+  const { uncommitted, committed } = replaceEmptyChangesWithNull(state);
   const changes = [uncommitted, committed].filter((change) => change !== null);
   const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
   const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];

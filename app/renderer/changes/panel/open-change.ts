@@ -5,8 +5,8 @@ import {
 import {
   autoSelectedChangeKey,
   type CheckoutState,
-  getNonEmptyChanges,
   isLoading as isCheckoutLoading,
+  replaceEmptyChangesWithNull,
 } from './checkout-states';
 
 interface ChangesPanelState {
@@ -39,7 +39,7 @@ export function getChangesPanelContent(
 ): PanelContent {
   const findItem = (key: string | null) => ({
     state: states.find((state) => {
-      const { uncommitted, committed } = getNonEmptyChanges(state);
+      const { uncommitted, committed } = replaceEmptyChangesWithNull(state);
       return key === uncommitted?.key || key === committed?.key;
     }),
     pullRequest: pullRequests.find(

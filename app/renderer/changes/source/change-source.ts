@@ -151,9 +151,9 @@ export function createChangeSource(
   return projectPath ? createLocalSource(platform, projectPath, conversationId ?? null) : null;
 }
 
-export function useChangeSource(checkoutPlace: CheckoutLocation): ChangeSource | null {
+export function useChangeSource(checkoutLocation: CheckoutLocation): ChangeSource | null {
   const platform = usePlatform();
-  const { projectPath, remoteConversationId, workspacePath, conversationId } = checkoutPlace;
+  const { projectPath, remoteConversationId, workspacePath, conversationId } = checkoutLocation;
   return useMemo(
     () =>
       createChangeSource(platform, {

@@ -19,7 +19,7 @@ const isNear = (a: RowRenderingProgress, first: number, end: number): boolean =>
 export function useProgressiveRowRendering(
   firstVisibleRow: number,
   endOfVisibleRows: number,
-  lastStep: number,
+  lastRenderingStep: number,
 ): RowRenderingProgress {
   const [lastRows, setLastRows] = useState<RowRenderingProgress>({
     first: firstVisibleRow,
@@ -35,7 +35,7 @@ export function useProgressiveRowRendering(
     setLastRows(rows);
   }
   useLayoutEffect(() => {
-    if (rows.step >= lastStep) return;
+    if (rows.step >= lastRenderingStep) return;
     const renderNextStep = () =>
       setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames, so that the browser shows the current step before the next one is rendered.
@@ -43,6 +43,6 @@ export function useProgressiveRowRendering(
       frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
-  }, [rows, lastStep]);
+  }, [rows, lastRenderingStep]);
   return rows;
 }

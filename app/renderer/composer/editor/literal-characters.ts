@@ -83,7 +83,7 @@ export function replaceSpecialCharactersWithPlaceholders(documentNode: JSONConte
 }
 
 /** Replaces the placeholders with the original characters. */
-export const restoreEscapedCharacters = (markdown: string): string =>
+export const replacePlaceholdersWithOriginalCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, restoreCharacter);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
@@ -93,16 +93,17 @@ export const hideEscapedCharactersFromParser = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the characters in a document that were replaced before it was parsed. */
-export function restoreEscapedCharactersInDocument(documentNode: JSONContent): JSONContent {
+export function replacePlaceholdersInDocument(documentNode: JSONContent): JSONContent {
   const unescaped = { ...documentNode };
-  if (documentNode.text) unescaped.text = restoreEscapedCharacters(documentNode.text);
+  if (documentNode.text)
+    unescaped.text = replacePlaceholdersWithOriginalCharacters(documentNode.text);
   if (documentNode.content)
-    unescaped.content = documentNode.content.map(restoreEscapedCharactersInDocument);
+    unescaped.content = documentNode.content.map(replacePlaceholdersInDocument);
   // Attributes, such as the URL of a link, can contain placeholders too.
   if (documentNode.attrs) {
     const attributes = Object.entries(documentNode.attrs).map(([name, value]) => [
       name,
-      typeof value === 'string' ? restoreEscapedCharacters(value) : value,
+      typeof value === 'string' ? replacePlaceholdersWithOriginalCharacters(value) : value,
     ]);
     unescaped.attrs = Object.fromEntries(attributes);
   }

@@ -121,13 +121,17 @@ function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return { type: 'paragraph', raw, text, tokens };
 }
 
-export function parseFirstBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
+export function parseNextBlock(
+  remainingSource: string,
+  precedingBlocks: Token[],
+  lexer: Lexer,
+): Block {
   return (
-    parseCodeBlock(source) ??
-    parseHeading(source, blocksAbove, lexer) ??
-    parseQuotation(source, lexer) ??
-    parseList(source, lexer) ??
-    parseLine(source, blocksAbove, lexer)
+    parseCodeBlock(remainingSource) ??
+    parseHeading(remainingSource, precedingBlocks, lexer) ??
+    parseQuotation(remainingSource, lexer) ??
+    parseList(remainingSource, lexer) ??
+    parseLine(remainingSource, precedingBlocks, lexer)
   );
 }
 

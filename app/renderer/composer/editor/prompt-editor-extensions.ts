@@ -11,7 +11,7 @@ import { StarterKit } from '@tiptap/starter-kit';
 import { endMarksAtEdge } from './mark-edges';
 import { convertBlocksToMarkdown, createMarkdownCodeBlock } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
-import { restrictMarkdownInputRules } from './typing-rules';
+import { customizeMarkdownShortcuts } from './typing-rules';
 
 const promptInlineCodeShortcut = Extension.create({
   name: 'promptInlineCodeShortcut',
@@ -137,7 +137,7 @@ const AUTO_DIRECTION = { HTMLAttributes: { dir: 'auto' } };
 
 const promptStarterKit = StarterKit.extend({
   addExtensions() {
-    return (this.parent?.() ?? []).map(restrictMarkdownInputRules).map(withPromptMarkdown);
+    return (this.parent?.() ?? []).map(customizeMarkdownShortcuts).map(withPromptMarkdown);
   },
 }).configure({
   link: false,

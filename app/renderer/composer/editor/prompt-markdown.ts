@@ -10,11 +10,11 @@ import {
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
   hideEscapedCharactersFromParser,
+  replacePlaceholdersInDocument,
+  replacePlaceholdersWithOriginalCharacters,
   replaceSpecialCharactersWithPlaceholders,
-  restoreEscapedCharacters,
-  restoreEscapedCharactersInDocument,
 } from './literal-characters';
-import { parseFirstBlock } from './prompt-blocks';
+import { parseNextBlock } from './prompt-blocks';
 
 /** Converts a prompt between the editor's document and the markdown that is stored and sent. */
 export interface PromptMarkdownConverter {
@@ -54,7 +54,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         name: 'promptBlock',
         level: 'block',
         tokenizer(source, before) {
-          return parseFirstBlock(source, before, this.lexer);
+          return parseNextBlock(source, before, this.lexer);
         },
       },
       {
@@ -92,7 +92,9 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
     },
   });
   const write = (document: JSONContent) =>
-    restoreEscapedCharacters(manager.serialize(replaceSpecialCharactersWithPlaceholders(document)));
+    replacePlaceholdersWithOriginalCharacters(
+      manager.serialize(replaceSpecialCharactersWithPlaceholders(document)),
+    );
   return {
     write,
     /**
@@ -103,7 +105,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       const markdown = normalizeLineBreaks(source);
       const hidden = hideEscapedCharactersFromParser(markdown);
       const parsed = manager.parse(hidden);
-      const document = hidden === markdown ? parsed : restoreEscapedCharactersInDocument(parsed);
+      const document = hidden === markdown ? parsed : replacePlaceholdersInDocument(parsed);
       // Whether to add an empty line at the end. The user expects one there, but the parser counts a final line feed as
       // part of the last block.
       const endsWithLineBreak = markdown.endsWith('\n');

@@ -98,7 +98,7 @@ const withoutRepeatedMarkers =
  * becomes bold text, but `__word__` no longer does. Only changes the extensions for text formats, lists, quotations and
  * code blocks.
  */
-export function restrictMarkdownInputRules(extension: AnyExtension): AnyExtension {
+export function customizeMarkdownShortcuts(extension: AnyExtension): AnyExtension {
   const { name } = extension;
   const marker = MARKERS[name];
   const isCodeBlock = name === 'codeBlock';

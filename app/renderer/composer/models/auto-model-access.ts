@@ -9,7 +9,7 @@ export const CLASSIFIER = 'jev';
  */
 export type AutoAvailabilityCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
 
-interface AutoModelStatus {
+interface AutomaticModelSelectionStatus {
   isOffered: boolean;
   /** Why the user can't select the “Auto” option. */
   disabledReason?: string;
@@ -23,18 +23,21 @@ const NOT_CHECKED =
   'Auto could not check model access. Try again shortly or choose a model manually.';
 
 /** Returns whether the model picker offers “Auto”, and why “Auto” can't be used at the moment. */
-export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatus {
+export function getAutomaticModelSelectionStatus(
+  availabilityCheck: AutoAvailabilityCheck,
+): AutomaticModelSelectionStatus {
   // Doesn't set `refusal` here, because the available models are still being checked. A prompt that is sent now waits
   // for the result.
-  if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
-  if ('error' in check) {
+  if (!availabilityCheck)
+    return { isOffered: true, disabledReason: 'Checking available Auto models.' };
+  if ('error' in availabilityCheck) {
     return {
       isOffered: true,
-      disabledReason: check.error.message || CHECK_FAILED,
+      disabledReason: availabilityCheck.error.message || CHECK_FAILED,
       refusal: NOT_CHECKED,
     };
   }
-  const { answer } = check;
+  const { answer } = availabilityCheck;
   if (answer === 'off') return { isOffered: false };
   const classifier = answer.classifier_options?.find(({ id }) => id === CLASSIFIER);
   const isClassifierUnavailable = answer.classifier_options && !classifier?.available;

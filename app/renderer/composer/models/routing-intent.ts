@@ -38,7 +38,7 @@ export function storeRoutingIntent(accountId: string, intent: ModelSelectionMode
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
 /** Returns whether “Auto” was active when the composer was last open, or null if this is unknown. */
-export function loadAutoModelState(accountId: string): boolean | null {
+export function wasAutoModelSelectionActive(accountId: string): boolean | null {
   const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));
   return shown === null ? null : shown === 'auto';
 }

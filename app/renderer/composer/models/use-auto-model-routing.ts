@@ -12,16 +12,20 @@ import {
 } from '../../services/cloud/credentials/model-selection';
 import { ApiResponseError } from '../../services/session/api-error';
 import { logStructured } from '../../services/session/structured-log';
-import { type AutoAvailabilityCheck, CLASSIFIER, getAutoModelStatus } from './auto-model-access';
+import {
+  type AutoAvailabilityCheck,
+  CLASSIFIER,
+  getAutomaticModelSelectionStatus,
+} from './auto-model-access';
 import { type AutoAvailability, fetchAutoAvailability, requestAutoChoice } from './auto-requests';
 import type { AutoRouteOption } from './auto-route-option';
 import {
-  loadAutoModelState,
   type ModelSelectionMode,
   readRoutingIntent,
   saveAutoModelState,
   storeRoutingIntent,
   subscribeToModelSelectionMode,
+  wasAutoModelSelectionActive,
 } from './routing-intent';
 
 const LOG = '[local-model-routing]';
@@ -165,13 +169,13 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     [accountId],
   );
 
-  const { isOffered, disabledReason } = getAutoModelStatus(
+  const { isOffered, disabledReason } = getAutomaticModelSelectionStatus(
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
   // Whether “Auto” was shown last time. Until the service says whether “Auto” is available, the picker shows the same
   // as last time.
-  const [wasShown] = useState(() => loadAutoModelState(accountId));
+  const [wasShown] = useState(() => wasAutoModelSelectionActive(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;
   useEffect(() => {
@@ -211,7 +215,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     selectManual: () => choose('manual'),
     async resolve(request) {
       const check = isManual ? null : await checkNow(client, latest().modelSelection);
-      const { isOffered, refusal } = getAutoModelStatus(check);
+      const { isOffered, refusal } = getAutomaticModelSelectionStatus(check);
       const { modelSelection: selection, routing } = latest();
       if (!isOffered || routing.intent === 'manual') return selection;
       if (refusal) throw new Error(refusal);

@@ -1,12 +1,12 @@
 import { flushSync } from 'react-dom';
-import type { AccountDraft } from '../../services/cloud/account-query-client';
+import type { PromptDrafts } from '../../services/cloud/account-query-client';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 const joinParagraphs = (...texts: string[]) => texts.filter((text) => text.trim()).join('\n\n');
 
 /** The unsent texts of an account, by the chats they belong to. */
-export class DraftStore implements AccountDraft {
+export class DraftStore implements PromptDrafts {
   private readonly kept;
   /** Changes whenever a draft is changed by something other than the editor, which then has to show the new text. */
   private readonly outsideChanges = createSnapshotStore(0);

@@ -6,7 +6,7 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react';
-import { useAccountDraft } from '../../services/cloud/account-query-client';
+import { usePromptDrafts } from '../../services/cloud/account-query-client';
 import { composerDraftScopeKey } from '../../services/navigation/chat-session-key';
 import { DraftStore } from './draft-store';
 
@@ -41,7 +41,7 @@ export function useComposerDraft({
   separateKey,
   activeConversationIdRef,
 }: ComposerDraftInputs): ComposerDraft {
-  const openDrafts = useAccountDraft(DraftStore);
+  const openDrafts = usePromptDrafts(DraftStore);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
   const draftKey = separateKey ?? scopeKey;

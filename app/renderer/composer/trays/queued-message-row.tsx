@@ -3,7 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import { restrictDoublePressToElement } from '../../kit/ignore-second-press';
+import { preventSecondPressOnOtherElements } from '../../kit/ignore-second-press';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
@@ -120,7 +120,7 @@ export function QueuedMessageRow({
           onClick={(event) => {
             // When a message is removed, the next one moves up. The second click of a double click must not remove it,
             // too.
-            if (event.detail) restrictDoublePressToElement(event.currentTarget, event);
+            if (event.detail) preventSecondPressOnOtherElements(event.currentTarget, event);
             onDelete(item);
           }}
         />

@@ -34,7 +34,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
-export function addMissingRetryReference(
+export function addMissingRetriedCommandId(
   commandFromService: ActorCommand,
   localCommand: ActorCommand,
 ): ActorCommand {
@@ -72,7 +72,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
-    isSameJson(local.metadata, addMissingRetryReference(published, local).metadata)
+    isSameJson(local.metadata, addMissingRetriedCommandId(published, local).metadata)
   );
 }
 

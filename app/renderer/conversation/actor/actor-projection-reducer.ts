@@ -20,10 +20,10 @@ import {
 import {
   clearSyncRequestIfUpToDate,
   coalesceProjectionSync,
-  completeSyncWithCloudService,
   type FailedSync,
   failProjectionSync,
-  getCurrentRevision,
+  getConversationRevision,
+  markCloudSyncComplete,
   type ProjectionSyncOptions,
 } from './projection-sync';
 import { withChanges } from './with-changes';
@@ -142,7 +142,7 @@ function applyProjection(
 ): ConversationActorState {
   const { conversation_id: conversationId, kind, prev_revision, control, commands } = projection;
   if (isOtherConversation(state, conversationId)) return state;
-  const currentRevision = getCurrentRevision(state);
+  const currentRevision = getConversationRevision(state);
   const isNewer = control.revision > currentRevision;
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
@@ -171,7 +171,7 @@ function applyCheckpoint(
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
   const resolvesConflict = isCheckpoint && state.degraded !== null;
-  const isOutdated = control.revision < getCurrentRevision(state);
+  const isOutdated = control.revision < getConversationRevision(state);
   if (isOutdated && !resolvesConflict) return state;
 
   const merged = withChanges(
@@ -308,7 +308,7 @@ export function actorProjectionReducer(
       return coalesceProjectionSync(state, event);
     case 'projection_sync_applied':
       return state.projectionSync?.id === event.requestId
-        ? completeSyncWithCloudService(applyCheckpoint(state, event.projection))
+        ? markCloudSyncComplete(applyCheckpoint(state, event.projection))
         : state;
     case 'projection_sync_failed':
       return failProjectionSync(state, event);

@@ -4,7 +4,7 @@ import type {
   ActorSnapshot,
 } from '../../services/cloud/actors/actor-records';
 import {
-  addMissingRetryReference,
+  addMissingRetriedCommandId,
   commandStateRank,
   compareSnapshotCursors,
   isTerminalCommandState,
@@ -148,7 +148,7 @@ function mergeIntoEntry(
   );
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, addMissingRetryReference(record.command, current.command))
+      ? keepIfEqual(current.command, addMissingRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequenceNumber(record) ?? current.executionSequence,

@@ -15,7 +15,8 @@ export interface ProjectionSyncOptions {
   commandIds?: readonly string[];
 }
 
-export const getCurrentRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
+export const getConversationRevision = ({ control }: ConversationActorState) =>
+  control?.revision ?? 0;
 
 /** Returns the existing array if no ID has to be added, because the caller compares the arrays by identity. */
 function combineCommandIds(
@@ -46,7 +47,7 @@ export function coalesceProjectionSync(
   options: ProjectionSyncOptions,
 ): ConversationActorState {
   const { targetRevision = null, forceFresh = false, debounce = false } = options;
-  const isReached = targetRevision !== null && targetRevision <= getCurrentRevision(state);
+  const isReached = targetRevision !== null && targetRevision <= getConversationRevision(state);
   if (isReached && !forceFresh) return state;
 
   const waitingRequest = state.projectionSync;
@@ -72,14 +73,12 @@ export function coalesceProjectionSync(
   };
 }
 
-export function completeSyncWithCloudService(
-  state: ConversationActorState,
-): ConversationActorState {
+export function markCloudSyncComplete(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;
   const { targetRevision, debounce } = request;
   const settled = { ...state, projectionSync: null };
-  return targetRevision !== null && getCurrentRevision(state) < targetRevision
+  return targetRevision !== null && getConversationRevision(state) < targetRevision
     ? coalesceProjectionSync(settled, { targetRevision, forceFresh: true, debounce })
     : settled;
 }

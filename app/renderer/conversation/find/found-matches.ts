@@ -40,7 +40,7 @@ function findPosition({ rows, current }: SearchResult): { row: FoundRow; nth: nu
 }
 
 /** Returns the current match. If its row isn't rendered yet, returns the key of the row. */
-export function getCurrentMatchOrRowKey(
+export function getCurrentMatchToReveal(
   searchResult: SearchResult,
 ): Range | { rowKey: string } | null {
   const position = findPosition(searchResult);

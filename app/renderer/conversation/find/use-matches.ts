@@ -5,7 +5,7 @@ import type { FindableRows, FindViewport } from './find-viewport';
 import {
   type ChatLoadingStatus,
   findMatchingRows,
-  getCurrentMatchOrRowKey,
+  getCurrentMatchToReveal,
   listMatchRanges,
   NOTHING_FOUND,
   type SearchResult,
@@ -98,7 +98,7 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
   }, [isOutdated]);
 
   useEffect(() => {
-    const match = getCurrentMatchOrRowKey(found);
+    const match = getCurrentMatchToReveal(found);
     const isDrawn = match instanceof Range;
     highlightMatches(listMatchRanges(found), isDrawn ? match : null);
     if (!mustReveal.current) return;

@@ -3,7 +3,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { scheduleRemoval } from '../../services/pending-removals';
 import { archiveConversationAndStopPreview } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
-import { askForArchiveConsent, type Confirm, isArchivingStillAllowed } from './ask-to-archive';
+import { askForArchiveConsent, type Confirm, isArchivingCoveredByConsent } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
@@ -20,7 +20,7 @@ export async function archiveChat(
   const name = title || 'New chat';
   scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {
     try {
-      const isStillAllowed = await isArchivingStillAllowed(consent, id);
+      const isStillAllowed = await isArchivingCoveredByConsent(consent, id);
       if (!isStillAllowed) {
         return showAlert(
           `“${name}” wasn’t archived\nAn agent has started working in this chat. Archive the chat again to stop the agent.`,

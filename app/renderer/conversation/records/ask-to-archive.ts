@@ -37,7 +37,7 @@ async function confirmIfAgentsAreRunning(
  * Returns whether the chat may still be archived. Returns false if an agent has started to work there and the user
  * hasn't agreed to stop agents.
  */
-export const isArchivingStillAllowed = async (
+export const isArchivingCoveredByConsent = async (
   { allowsStoppingAgents }: ArchiveConsent,
   conversationId: string,
 ): Promise<boolean> =>

@@ -10,7 +10,7 @@ import {
   markAnswerAsQueuedForRetry,
 } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
-import { findModelsInheritedFromPreviousTurn } from './inherited-auto-models';
+import { getInheritedModelsByCommandId } from './inherited-auto-models';
 import { groupRetriesByOriginalPrompt } from './retry-chains';
 import { addPromptsSentDuringAnswer, findPromptPositionsInAnswer } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
@@ -107,7 +107,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     return entries.sort(compareActorCommands).map(buildUserRow);
   };
 
-  const autoModels = findModelsInheritedFromPreviousTurn(ordered);
+  const autoModels = getInheritedModelsByCommandId(ordered);
   const buildAnswerRow = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);

@@ -25,7 +25,7 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
  * Returns the models that queued prompts reuse from the previous turn, by command ID. Only includes models that Auto
  * (the automatic model selection) chose for that turn.
  */
-export function findModelsInheritedFromPreviousTurn(
+export function getInheritedModelsByCommandId(
   orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const inheritedModels = new Map<string, ModelSelection>();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type ChatRuntimeFacts, resolveChatRuntimeAccess } from './chat-runtime-access';
 import {
-  createConversationRuntimeAccess,
+  createRuntimeAccessFixture,
   type RuntimeAccessOverrides,
   shared,
   stubDeviceIdentity,
@@ -13,7 +13,7 @@ afterEach(() => vi.unstubAllGlobals());
 it('during a turn, a lost connection and an unavailable host computer are reported as different problems', () => {
   const turn = (place: RuntimeAccessOverrides, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
-      placement: createConversationRuntimeAccess(place),
+      placement: createRuntimeAccessFixture(place),
       connectionStatus: 'connected',
       hasConnectedOnce: true,
       isLoadingConversation: false,

@@ -30,7 +30,7 @@ export interface RuntimeAccessOverrides {
   >;
 }
 
-export function createConversationRuntimeAccess({
+export function createRuntimeAccessFixture({
   conversation,
   local,
   handoff,

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { createHandoffState, getHandoffStatusForDisplay } from '../../handoff/handoff-state';
+import { createInitialHandoffState, getHandoffStatusForDisplay } from '../../handoff/handoff-state';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { useLatest } from '../../kit/use-latest';
 import { HandoffFollower, type HandoffOptions } from './handoff/handoff-follower';
 
-const INITIAL_STATE = createHandoffState(null);
+const INITIAL_STATE = createInitialHandoffState(null);
 const subscribeToNothing = () => () => {};
 
 /** Returns where the conversation on the screen runs, with functions to wake its agent and to move it. */

@@ -8,7 +8,7 @@ import type {
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { stubCloudService } from '../../services/cloud/service-fixture';
-import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
+import { submitCommandToAgentRuntime } from '../../services/realtime/prompt-submission';
 import { PromptSender } from './prompt-sender';
 import { sendMessage } from './send-message';
 import type { SendingPage } from './sending-page';
@@ -85,7 +85,7 @@ it.each([
       presence: () => 'here' as const,
       setConversation: () => {},
       onSending: () => {},
-      sendHostMessage: (command: ActorCommand) => submitPromptToRuntime(command, 'desk'),
+      sendHostMessage: (command: ActorCommand) => submitCommandToAgentRuntime(command, 'desk'),
     };
     const page = {
       thread: { readState: () => ({ control: null }) },

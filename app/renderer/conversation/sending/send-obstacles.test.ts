@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
-  createConversationRuntimeAccess,
+  createRuntimeAccessFixture,
   noWorkspace,
   type RuntimeAccessOverrides,
   shared,
@@ -199,7 +199,7 @@ const CASES: Case[] = [
 it.each(CASES)(
   'reports the most important obstacle to sending a prompt when %s',
   (_, { at, ...facts }, says, stops) => {
-    const given = { place: createConversationRuntimeAccess(at), ...facts };
+    const given = { place: createRuntimeAccessFixture(at), ...facts };
     expect(listSendObstacles(given)[0]).toMatchObject({ says: expect.stringMatching(says), stops });
     expect(getSendBlockReason(given) === undefined).toBe(
       stops === 'nothing' || stops === 'leaving',
@@ -240,5 +240,5 @@ it.each<[string, SendConditions & { at?: RuntimeAccessOverrides }]>([
     { at: { local: isBack }, isTurnInterrupted: true },
   ],
 ])('reports no obstacle for a chat %s', (_, { at, ...facts }) => {
-  expect(listSendObstacles({ place: createConversationRuntimeAccess(at), ...facts })).toEqual([]);
+  expect(listSendObstacles({ place: createRuntimeAccessFixture(at), ...facts })).toEqual([]);
 });

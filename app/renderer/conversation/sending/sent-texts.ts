@@ -30,13 +30,13 @@ const readAll = () =>
     .sort((a, b) => a.at - b.at);
 
 /** Lists the texts that the user has sent in all chats, with the newest last. */
-export const listSentTexts = (): string[] =>
+export const getPromptHistory = (): string[] =>
   readAll()
     .map(({ text }) => text)
     .filter((text, index, texts) => text !== texts[index - 1]);
 
 /** Remembers a text that the user has sent in a chat. The text is deleted together with the chat. */
-export function storeSentText(scopeKey: string, text: string): void {
+export function addToPromptHistory(scopeKey: string, text: string): void {
   if (!text.trim()) return;
   const entries = readAll();
   const oldest = entries.length >= MAX_ENTRIES && entries[0];

@@ -4,7 +4,7 @@ import {
   invalidateConversationBootstrap,
   readConversationBootstrap,
 } from './conversation-bootstrap';
-import { createOfflineCopyWriter } from './offline-copies';
+import { createOfflineConversationWriter } from './offline-copies';
 import {
   claimPendingReplay,
   claimPendingUserRetry,
@@ -26,7 +26,7 @@ const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 export function getConversationBootstrapCache(client: QueryClient): ConversationBootstrapCache {
   const existingCache = caches.get(client);
   if (existingCache) return existingCache;
-  const offlineCopies = createOfflineCopyWriter(client);
+  const offlineCopies = createOfflineConversationWriter(client);
   persistUnsentPrompts(client);
   const cache: ConversationBootstrapCache = {
     get: (id) => readConversationBootstrap(client, id),

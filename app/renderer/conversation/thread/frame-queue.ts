@@ -25,7 +25,7 @@ let textShownAt = Number.NEGATIVE_INFINITY;
  * Must be called when new answer text is shown. Queued updates are then delayed, so that they aren't rendered in the
  * same frame.
  */
-export function delayUpdatesForAnswerText(): void {
+export function delayQueuedUpdatesWhileTextRenders(): void {
   textShownAt = performance.now();
 }
 

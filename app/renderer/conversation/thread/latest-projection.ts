@@ -6,7 +6,7 @@ const TIMEOUT_MS = 30_000;
 const NEWEST_COMMANDS = 5;
 
 /** Reads only the given commands. Rejects if the conversation no longer has the expected revision. */
-export const loadCommandsAtRevision = (
+export const loadActorProjectionForCommands = (
   conversationId: string,
   commandIds: string[],
   expectedRevision: number,

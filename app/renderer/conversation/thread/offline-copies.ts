@@ -45,8 +45,8 @@ function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
 /**
  * Creates functions that write a conversation's offline copy to this device, either at once or at most once a second.
  */
-export function createOfflineCopyWriter(client: QueryClient) {
-  const accountId = client.getDefaultOptions().queries?.meta?.accountId;
+export function createOfflineConversationWriter(queryClient: QueryClient) {
+  const accountId = queryClient.getDefaultOptions().queries?.meta?.accountId;
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   const running = new Set<Promise<void>>();
 
@@ -55,8 +55,8 @@ export function createOfflineCopyWriter(client: QueryClient) {
     timers.delete(conversationId);
     // Reads the state again, because the conversation may have been deleted, or the account signed out, since the
     // last change.
-    const bootstrap = readConversationBootstrap(client, conversationId);
-    if (!bootstrap || !readCachedConversation(client, conversationId)) return;
+    const bootstrap = readConversationBootstrap(queryClient, conversationId);
+    if (!bootstrap || !readCachedConversation(queryClient, conversationId)) return;
     if (typeof accountId !== 'string') return;
     const pieces = projectionPieces(bootstrap.projection);
     const writing = writeOfflineProjection(accountId, conversationId, pieces).finally(() =>
@@ -67,7 +67,7 @@ export function createOfflineCopyWriter(client: QueryClient) {
 
   /** Serializes the conversation in short steps before writing it, so that a long one doesn't block the window. */
   async function writeWithPauses(conversationId: string): Promise<void> {
-    const bootstrap = readConversationBootstrap(client, conversationId);
+    const bootstrap = readConversationBootstrap(queryClient, conversationId);
     if (bootstrap)
       await runWithoutBlockingEventLoop(serializeRecordsStepwise(bootstrap.projection));
     // `write` removes the timer, so a missing timer means that the latest state was already written.
@@ -89,4 +89,4 @@ export function createOfflineCopyWriter(client: QueryClient) {
   };
 }
 
-export type OfflineCopies = ReturnType<typeof createOfflineCopyWriter>;
+export type OfflineCopies = ReturnType<typeof createOfflineConversationWriter>;

@@ -1,7 +1,7 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 import type { ProjectionSyncRequest } from '../actor/actor-state';
 import type { ConversationThread } from './conversation-thread';
-import { type createNewestTurnsLoader, loadCommandsAtRevision } from './latest-projection';
+import { type createNewestTurnsLoader, loadActorProjectionForCommands } from './latest-projection';
 
 const DEBOUNCE_MS = 400;
 const MAX_WAIT_MS = 1500;
@@ -60,7 +60,7 @@ export class SyncRequests {
     try {
       const projection =
         commandIds && targetRevision !== null
-          ? await loadCommandsAtRevision(conversationId, commandIds, targetRevision, ending)
+          ? await loadActorProjectionForCommands(conversationId, commandIds, targetRevision, ending)
           : await this.options.readLatest(forceFresh);
       if (ending.aborted) return;
       this.isServiceBehind = projection.control.revision < (targetRevision ?? 0);

@@ -5,7 +5,7 @@ import type { AcceptedCommand } from '../../services/cloud/actors/collaborator-p
 import { getAgentRuntimeApi } from '../../services/platform/main-process';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
-import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
+import { submitCommandToAgentRuntime } from '../../services/realtime/prompt-submission';
 import { isWireRecord } from '../../services/realtime/realtime-event-type';
 import type { ChatController } from '../chat-controller';
 import { ConversationConnection } from './conversation-connection';
@@ -104,7 +104,7 @@ export function useChatWebSocket({
       try {
         // Doesn't wait for the realtime connection, which is needed to receive the answer, but not to send the prompt.
         void target.connect(id);
-        return await submitPromptToRuntime(command, latest().sessionId);
+        return await submitCommandToAgentRuntime(command, latest().sessionId);
       } finally {
         pool.release(id, target);
       }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { AppChromeControls } from '../../kit';
 import type { HistoryControls } from '../../services/navigation/route-history';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import type { SidebarVisibility } from './app-shell-layout';
 
 const back = () => window.history.back();
@@ -23,7 +23,7 @@ export function WindowControls({
     <div className="chrome-cluster">
       <AppChromeControls
         {...shell}
-        collapseShortcut={getShortcutAndFolderLabels().shortcut('B')}
+        collapseShortcut={getLabelsForOperatingSystem().shortcut('B')}
         onToggleCollapsed={shell.toggleCollapsed}
         {...historyControls}
         onNavigateBack={back}

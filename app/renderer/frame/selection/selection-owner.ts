@@ -11,7 +11,7 @@ import {
   readHistoryControls,
   readHistoryIndex,
   replaceRoute,
-  resetHistory,
+  resetNavigationHistory,
   subscribeToNavigation,
   syncHistoryIndex,
 } from '../../services/navigation/route-history';
@@ -22,7 +22,7 @@ import {
   getSelectionAfterBackOrForward,
   getSelectionAfterReturningToProject,
   type SelectedChatAndProject,
-  type SelectionChange,
+  type SelectionWithRoute,
 } from './selection';
 
 /**
@@ -51,7 +51,8 @@ export class SelectionStore {
     ensureHistoryIndex();
     // If the current URL belongs to another account, starts on the home page instead. An invitation's URL is kept,
     // because the invitation is meant for the user who signs in.
-    if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute()) resetHistory('/');
+    if (wasLeftByAnotherAccount(userId, currentRoutePath()) && !isInviteRoute())
+      resetNavigationHistory('/');
     const current = currentRoutePath();
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
@@ -105,7 +106,7 @@ export class SelectionStore {
    * Changes the selection first, and then the address and the stored project. Functions that react to the new address
    * need the new selection.
    */
-  applyChange(step: (selection: SelectedChatAndProject) => SelectionChange): void {
+  applyChange(step: (selection: SelectedChatAndProject) => SelectionWithRoute): void {
     const before = this.current;
     const { selection, route, isPlaceGone } = step(before);
     this.selection.publish(selection);

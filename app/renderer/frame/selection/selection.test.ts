@@ -4,7 +4,7 @@ import { parseAppRoute } from '../../services/navigation/app-route';
 import {
   getSelectionAfterConversationCreation,
   getSelectionAfterProjectListChange,
-  getSelectionForChatPage,
+  getSelectionAfterReturnToChat,
   getSelectionForConversation,
   getSelectionForPage,
   getSelectionForProject,
@@ -13,7 +13,7 @@ import {
   getSelectionWithoutConversation,
   getSelectionWithoutProject,
   type SelectedChatAndProject,
-  type SelectionChange,
+  type SelectionWithRoute,
   selectProjectIfNothingIsOpen,
 } from './selection';
 
@@ -40,14 +40,14 @@ const inDraft: SelectedChatAndProject = {
 };
 const inSettings: SelectedChatAndProject = { ...inChat, page: 'settings' };
 
-function format({ selection, route }: SelectionChange): string {
+function format({ selection, route }: SelectionWithRoute): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
   const key = sessionKey.replace(/^(draft:[^:]*):.*-.*/, '$1:new');
   return [page, selected?.id, conversationId, key, route].map((part) => part ?? '–').join(' ');
 }
 
 describe('a selection step', () => {
-  it.each<[string, SelectionChange, string]>([
+  it.each<[string, SelectionWithRoute, string]>([
     [
       'opens another chat',
       getSelectionForConversation(inSettings, 'c2'),
@@ -75,7 +75,7 @@ describe('a selection step', () => {
     ],
     [
       'returns from the settings to the chat',
-      getSelectionForChatPage(inSettings),
+      getSelectionAfterReturnToChat(inSettings),
       'home a c1 conversation:c1 /chat/c1',
     ],
     [

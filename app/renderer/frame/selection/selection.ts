@@ -18,7 +18,7 @@ export interface SelectedChatAndProject {
   project: Project | null;
 }
 
-export interface SelectionChange {
+export interface SelectionWithRoute {
   selection: SelectedChatAndProject;
   route?: string;
   /**
@@ -82,7 +82,7 @@ export function getSelectionForRoute(
 export const getSelectionForPage = (
   selection: SelectedChatAndProject,
   page: Exclude<SelectedChatAndProject['page'], 'home'>,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection: { ...selection, page, inviteToken: null },
   route: `/${page}`,
 });
@@ -91,9 +91,11 @@ export const getSelectionForPage = (
  * Returns the selection and the route that apply when the user goes back from another page, such as the settings, to
  * the open chat.
  */
-export const getSelectionForChatPage = (selection: SelectedChatAndProject): SelectionChange => ({
-  selection: { ...selection, ...HOME },
-  route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
+export const getSelectionAfterReturnToChat = (
+  currentSelection: SelectedChatAndProject,
+): SelectionWithRoute => ({
+  selection: { ...currentSelection, ...HOME },
+  route: currentSelection.conversationId ? getChatRoute(currentSelection.conversationId) : '/',
 });
 
 /**
@@ -103,12 +105,12 @@ export const getSelectionForChatPage = (selection: SelectedChatAndProject): Sele
 export function getSelectionAfterBackOrForward(
   selection: SelectedChatAndProject,
   newRoute: AppRoute,
-): SelectionChange {
+): SelectionWithRoute {
   const { page, conversationId, sessionKey } = selection;
   const wasOnOtherPage = page !== 'home' && newRoute.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
   return wasOnOtherPage && hasBecomeConversation && !newRoute.conversationId
-    ? { ...getSelectionForChatPage(selection), isPlaceGone: true }
+    ? { ...getSelectionAfterReturnToChat(selection), isPlaceGone: true }
     : { selection: getSelectionForRoute(selection, newRoute) };
 }
 
@@ -116,7 +118,7 @@ export function getSelectionAfterBackOrForward(
 export const getSelectionForConversation = (
   selection: SelectedChatAndProject,
   conversationId: string,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection: {
     ...selection,
     ...HOME,
@@ -130,7 +132,7 @@ export const getSelectionForConversation = (
 export const getSelectionForProject = (
   selection: SelectedChatAndProject,
   project: Project | null,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection: withoutConversation({ ...selection, ...HOME, project }),
   route: '/',
 });
@@ -139,7 +141,7 @@ export const getSelectionForProjectConversation = (
   selection: SelectedChatAndProject,
   project: Project | null,
   conversationId: string | null,
-): SelectionChange =>
+): SelectionWithRoute =>
   conversationId
     ? getSelectionForConversation({ ...selection, project }, conversationId)
     : getSelectionForProject(selection, project);
@@ -152,7 +154,7 @@ export function getSelectionAfterConversationCreation(
   selection: SelectedChatAndProject,
   createdConversationId: string,
   newChatSessionKey: string,
-): SelectionChange {
+): SelectionWithRoute {
   if (selection.sessionKey !== newChatSessionKey) return { selection };
   const created = { ...selection, conversationId: createdConversationId };
   return selection.page === 'home'
@@ -167,7 +169,7 @@ export function getSelectionAfterConversationCreation(
 export function getSelectionWithoutConversation(
   selection: SelectedChatAndProject,
   conversationId: string,
-): SelectionChange {
+): SelectionWithRoute {
   if (selection.conversationId !== conversationId) return { selection };
   const withoutChat = withoutConversation(selection);
   if (selection.page === 'settings') return { selection: withoutChat };
@@ -177,7 +179,7 @@ export function getSelectionWithoutConversation(
 export const getSelectionWithReplacedProject = (
   selection: SelectedChatAndProject,
   newProject: Project,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection: selection.project === newProject ? selection : { ...selection, project: newProject },
 });
 
@@ -185,7 +187,7 @@ export const getSelectionWithReplacedProject = (
 export const getSelectionWithoutProject = (
   selection: SelectedChatAndProject,
   projectId: string,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 
@@ -196,7 +198,7 @@ export const getSelectionWithoutProject = (
 export const selectProjectIfNothingIsOpen = (
   selection: SelectedChatAndProject,
   project: Project,
-): SelectionChange => ({
+): SelectionWithRoute => ({
   selection:
     selection.project || selection.conversationId
       ? selection
@@ -212,7 +214,7 @@ export function getSelectionAfterProjectListChange(
   accessibleProjects: readonly Project[],
   chooseOtherProject: () => Project | null,
   projectOfOpenChat: { id: string | null; isCollaborator: boolean } | null,
-): SelectionChange {
+): SelectionWithRoute {
   const { conversationId, project: selectedProject } = selection;
   if (accessibleProjects.some(({ id }) => id === selectedProject?.id)) return { selection };
   if (accessibleProjects.length > 0) {

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { DraftStore } from '../../composer/settings/draft-store';
 import type { ConversationMetadata } from '../../conversation/records/use-conversation-metadata';
 import { toast } from '../../kit';
-import { useAccountDraft } from '../../services/cloud/account-query-client';
+import { usePromptDrafts } from '../../services/cloud/account-query-client';
 import type { Project } from '../../services/cloud/projects/project';
 import { onProjectLeft } from '../../services/placement/leave-announcements';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
@@ -34,7 +34,7 @@ export function useAccessReconciliation(
   { userId, conversationId, metadata, availableProjects }: ReconciledState,
 ): void {
   const client = useQueryClient();
-  const drafts = useAccountDraft(DraftStore);
+  const drafts = usePromptDrafts(DraftStore);
   const [reconciliation] = useState(() =>
     createHandlersForInaccessibleChatsAndProjects({
       client,

@@ -15,10 +15,13 @@ import { useAppRouting } from './use-app-routing';
 import { useConversationActions } from './use-conversation-actions';
 import { useWorkspaceTabs } from './use-workspace-tabs';
 
-export type Workspace = ReturnType<typeof useWorkspace>;
+export type Workspace = ReturnType<typeof useOpenChatProjectAndTabs>;
 
 /** Returns the open chat, project and tabs, and functions to change them. */
-export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefresher) {
+export function useOpenChatProjectAndTabs(
+  { confirm }: ConfirmationService,
+  listRefresher: ListRefresher,
+) {
   const client = useQueryClient();
   const userId = useAuth().user?.id ?? null;
   const routing = useAppRouting(userId);
@@ -27,14 +30,14 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
   const actions = useConversationActions(owner, {
     confirm,
     alert: showAlert,
-    invalidateSidebar: refresh.invalidateSidebar,
+    invalidateSidebar: listRefresher.invalidateSidebar,
   });
   const metadata = useConversationMetadata(conversationId);
   const surface = useActiveProjectSurface(selection, metadata.conversation);
   const { activeProject, loadedActiveConversation: conversation } = surface;
   const known = useProjectsFromSidebar();
   const tabs = useWorkspaceTabs(routing, actions, conversation, known.projects);
-  useAccessReconciliation(owner, refresh, {
+  useAccessReconciliation(owner, listRefresher, {
     userId,
     conversationId,
     metadata,

@@ -28,7 +28,7 @@ import {
   isSubagentConversation,
 } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import { getChatFolder, openFolder } from '../../sidebar/actions/open-folder';
 import { CollaboratorAvatarStack } from './collaborator-avatar-stack';
 import { HeaderActions } from './header-actions';
@@ -98,7 +98,7 @@ export function AppTopBar({
         {onOpenSearch && (
           <ShortcutTooltip
             label="Find in chat"
-            shortcut={getShortcutAndFolderLabels().shortcut('F')}
+            shortcut={getLabelsForOperatingSystem().shortcut('F')}
           >
             <Button
               variant="ghost"
@@ -171,7 +171,7 @@ function Breadcrumb({
   if (isManageable) chatActions.push({ label: 'Rename chat', icon: PenLine, run: rename });
   if (folder) {
     const run = () => void openFolder(folder);
-    chatActions.push({ label: getShortcutAndFolderLabels().openFolder, icon: FolderOpen, run });
+    chatActions.push({ label: getLabelsForOperatingSystem().openFolder, icon: FolderOpen, run });
   }
   if (isManageable) {
     chatActions.push(

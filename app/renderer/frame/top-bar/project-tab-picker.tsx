@@ -87,7 +87,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
 }
 
 /** A dialog in which the user chooses a project to open in a new tab. */
-export function ProjectTabPicker({
+export function OpenProjectInNewTabDialog({
   open,
   ...picker
 }: {

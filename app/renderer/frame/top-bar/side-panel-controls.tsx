@@ -2,7 +2,10 @@ import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, classNames, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
 import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
-import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
+import {
+  type BackgroundTasksAndAgents,
+  useRunningTaskCount,
+} from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
 import type { SidePanelStore } from '../../rail/state/rail-owner';
 import type { ProjectSurface } from '../../services/placement/project-surface';
@@ -50,7 +53,7 @@ export function SidePanelControls({
   projectSurface,
 }: {
   panelStore: SidePanelStore;
-  backgroundWork: BackgroundWork;
+  backgroundWork: BackgroundTasksAndAgents;
   projectSurface: ProjectSurface;
 }) {
   const view = useFreezeValueWhilePageCloses(

@@ -9,7 +9,7 @@ import {
   ShortcutTooltip,
 } from '../../kit';
 import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
-import { ProjectTabPicker } from './project-tab-picker';
+import { OpenProjectInNewTabDialog } from './project-tab-picker';
 
 export interface WorkspaceTabStripProps {
   workspaceTabs: readonly { id: string; label: string; project: Project | null }[];
@@ -91,7 +91,7 @@ export function WorkspaceTabStrip({
           );
         })}
       </RightRailTabStrip>
-      <ProjectTabPicker
+      <OpenProjectInNewTabDialog
         open={isPicking}
         onClose={() => setIsPicking(false)}
         onChoose={onCreateWorkspaceTab}

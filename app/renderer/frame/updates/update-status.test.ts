@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFakeBridge, type FakeBridge } from '../../../bridge/fake-bridge';
+import { createFakeDesktopBridge, type FakeBridge } from '../../../bridge/fake-bridge';
 import { type AppUpdateState, updateChannels } from '../../../shared/channels/updates';
 import { describeUpdatePill } from './describe-update-pill';
 import { createUpdateStatusStore } from './update-status';
@@ -75,7 +75,7 @@ it.each<[Partial<AppUpdateState>, string | null, string | null, string | null]>(
 
 let fake: FakeBridge;
 beforeEach(() => {
-  fake = createFakeBridge();
+  fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(updateChannels.getState, () => stateOf());
 });

@@ -4,7 +4,7 @@ import { ComponentSample, State } from './specimen';
 
 const skeletons = ['list', 'detail', 'text', 'transcript', 'board'] as const;
 
-export function LoadingSamples() {
+export function LoadingIndicatorSamples() {
   const [startedAt] = useState(() => Date.now() - 58_000);
   return (
     <>

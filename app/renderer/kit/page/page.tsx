@@ -5,7 +5,7 @@ import '../../styles/index.css';
 import { ControlSamples } from './controls';
 import { ToastAndBannerSamples } from './feedback';
 import { FormSamples } from './forms';
-import { LoadingSamples } from './loading';
+import { LoadingIndicatorSamples } from './loading';
 import { LogoAndIconSamples } from './marks';
 import { MenuSamples } from './menus';
 import { OverlaySamples } from './overlays';
@@ -22,7 +22,7 @@ const chapters = {
   Overlays: OverlaySamples,
   Tabs: TabComponentSamples,
   Feedback: ToastAndBannerSamples,
-  Loading: LoadingSamples,
+  Loading: LoadingIndicatorSamples,
   People: AvatarSamples,
   Marks: LogoAndIconSamples,
 };

@@ -8,7 +8,7 @@ import { getTitleAndCommand } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';
 import { BackgroundTaskLog } from './background-task-log';
 import { BackgroundTaskRow, createStopControl } from './background-task-row';
-import { useBackgroundWork } from './background-work';
+import { useBackgroundTasksAndAgents } from './background-work';
 import { SubagentActivityRow } from './subagent-activity-row';
 import { SubagentDetailPage } from './subagent-detail-page';
 import './background-agents-panel.css';
@@ -35,7 +35,8 @@ export function BackgroundAgentsPanel({
   isPanelActive,
 }: Pick<RightRailBodyProps, 'isPanelActive'>) {
   const client = useQueryClient();
-  const { tasks, delegated, modelCatalog, conversationId, isElsewhere } = useBackgroundWork();
+  const { tasks, delegated, modelCatalog, conversationId, isElsewhere } =
+    useBackgroundTasksAndAgents();
   const entries = useSyncExternalStore(tasks.subscribe, tasks.getTasks);
   const [selection, setSelection] = useState<Selection>(null);
   const goBack = () => setSelection(null);

@@ -4,7 +4,7 @@ import type { BackgroundTasksOwner } from './background-tasks-owner';
 import type { DelegatedAgentRuns } from './use-delegated-agent-runs';
 
 /** The background tasks and subagents of the chat on screen. */
-export interface BackgroundWork {
+export interface BackgroundTasksAndAgents {
   tasks: BackgroundTasksOwner;
   delegated: DelegatedAgentRuns;
   modelCatalog: ProviderAvailability;
@@ -14,14 +14,14 @@ export interface BackgroundWork {
   isElsewhere: boolean;
 }
 
-const WorkContext = createContext<BackgroundWork | null>(null);
+const WorkContext = createContext<BackgroundTasksAndAgents | null>(null);
 export const BackgroundWorkProvider = WorkContext.Provider;
 
-export function useBackgroundWork(): BackgroundWork {
+export function useBackgroundTasksAndAgents(): BackgroundTasksAndAgents {
   const work = useContext(WorkContext);
-  if (!work) throw new Error('useBackgroundWork must be used within the side panel');
+  if (!work) throw new Error('useBackgroundTasksAndAgents must be used within the side panel');
   return work;
 }
 
-export const useRunningTaskCount = ({ tasks }: Pick<BackgroundWork, 'tasks'>): number =>
+export const useRunningTaskCount = ({ tasks }: Pick<BackgroundTasksAndAgents, 'tasks'>): number =>
   useSyncExternalStore(tasks.subscribe, tasks.getRunningCount);

@@ -10,7 +10,7 @@ import {
 } from '../../transcript/messages/transcript-actions';
 import { ChatMessageList } from '../../transcript/scrolling/chat-message-list';
 import { useChatViewport } from '../../transcript/scrolling/use-chat-viewport';
-import { useBackgroundWork } from './background-work';
+import { useBackgroundTasksAndAgents } from './background-work';
 import { useSubagentChat } from './use-subagent-chat';
 
 type Chat = NonNullable<ReturnType<typeof useSubagentChat>['chat']>;
@@ -18,7 +18,7 @@ type Chat = NonNullable<ReturnType<typeof useSubagentChat>['chat']>;
 /** Returns actions for the rows of a subagent's conversation, which can only be read. */
 function useReadOnlyActions(): TranscriptActions {
   const { user } = useAuth();
-  const { conversationId, modelCatalog: models } = useBackgroundWork();
+  const { conversationId, modelCatalog: models } = useBackgroundTasksAndAgents();
   const { model_catalog: modelCatalog } = models;
   const roster = useConversationRoster(
     conversationId ? { id: conversationId, project_id: null } : null,
@@ -77,7 +77,7 @@ function SubagentRows({ conversationId, chat }: { conversationId: string; chat: 
 }
 
 function Content({ run }: { run: DelegationRun }) {
-  const { conversationId } = useBackgroundWork();
+  const { conversationId } = useBackgroundTasksAndAgents();
   const { chat, hasFailed, tryAgain: retry } = useSubagentChat(run, conversationId);
   if (chat && chat.rows.length > 0) {
     return <SubagentRows conversationId={run.child_conversation_id ?? ''} chat={chat} />;

@@ -1,9 +1,9 @@
 import { Badge } from '../../kit';
-import { useBackgroundWork, useRunningTaskCount } from './background-work';
+import { useBackgroundTasksAndAgents, useRunningTaskCount } from './background-work';
 
 /** Shows on the panel's tab how many subagents and background tasks are running. */
 export function WorkingAgentsBadge() {
-  const work = useBackgroundWork();
+  const work = useBackgroundTasksAndAgents();
   const count = work.delegated.activeCount + useRunningTaskCount(work);
   if (count === 0) return null;
   return (

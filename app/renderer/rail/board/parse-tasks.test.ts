@@ -3,7 +3,7 @@ import {
   parseArchivedTask,
   parseTask,
   parseTaskList,
-  parseTaskReconciliation,
+  parseTaskUpdatesFromPullRequests,
 } from './parse-tasks';
 import { createServiceTask } from './task-fixture';
 
@@ -54,19 +54,19 @@ it.each([
   ['an array instead of an archived task', parseArchivedTask, [], `${INVALID} response.`],
   [
     'an array instead of a reconciliation',
-    parseTaskReconciliation,
+    parseTaskUpdatesFromPullRequests,
     [],
     `${INVALID} reconciliation response.`,
   ],
   [
     'a reconciliation without results',
-    parseTaskReconciliation,
+    parseTaskUpdatesFromPullRequests,
     {},
     'The Tasks service returned invalid reconciliation results.',
   ],
   [
     'a reconciliation result with an unknown target status',
-    parseTaskReconciliation,
+    parseTaskUpdatesFromPullRequests,
     { results: [{ task_id: 'a', outcome: 'moved', to_status: 'gone' }] },
     'The Tasks service returned an unknown target Task status.',
   ],

@@ -101,7 +101,7 @@ function parseReconciliationResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseTaskReconciliation(response: unknown): {
+export function parseTaskUpdatesFromPullRequests(response: unknown): {
   committed: boolean;
   results: TaskReconciliationResult[];
 } {

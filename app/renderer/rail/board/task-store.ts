@@ -10,7 +10,7 @@ import {
   byStatus,
   replaceChangedTasks,
   reuseUnchangedTasks,
-  sortTasks,
+  sortTasksByPosition,
   type Task,
   type TaskPatch,
   type TaskStatus,
@@ -133,7 +133,7 @@ export class TaskStore {
     const task = await tasksApi.create(projectId, newTask);
     if (this.visit?.projectId !== projectId) return;
     const others = this.getState().tasks.filter(({ id }) => id !== task.id);
-    this.changed(this.visit, sortTasks([...others, task]));
+    this.changed(this.visit, sortTasksByPosition([...others, task]));
   }
 
   async updateTask(task: Task, patch: TaskPatch): Promise<boolean> {

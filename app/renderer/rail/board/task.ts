@@ -41,7 +41,7 @@ export type TasksByStatus = Record<TaskStatus, readonly Task[]>;
 
 const { compare } = new Intl.Collator();
 
-export const sortTasks = (tasks: readonly Task[]): readonly Task[] =>
+export const sortTasksByPosition = (tasks: readonly Task[]): readonly Task[] =>
   tasks.toSorted((a, b) => compare(a.position, b.position));
 
 export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
@@ -63,7 +63,7 @@ export const reuseUnchangedTasks = (
   loadedTasks: readonly Task[],
 ): readonly Task[] => {
   const knownTasksById = new Map(knownTasks.map((task) => [task.id, task]));
-  return sortTasks(
+  return sortTasksByPosition(
     loadedTasks.map((task) => {
       const knownTask = knownTasksById.get(task.id);
       return knownTask && knownTask.version >= task.version ? knownTask : task;
@@ -77,5 +77,5 @@ export const replaceChangedTasks = (
   changedTasks: readonly Task[],
 ): readonly Task[] => {
   const changedById = new Map(changedTasks.map((task) => [task.id, task]));
-  return sortTasks(tasks.map((task) => changedById.get(task.id) ?? task));
+  return sortTasksByPosition(tasks.map((task) => changedById.get(task.id) ?? task));
 };

@@ -5,7 +5,7 @@ import {
   parseArchivedTask,
   parseTask,
   parseTaskList,
-  parseTaskReconciliation,
+  parseTaskUpdatesFromPullRequests,
 } from './parse-tasks';
 import type { Task, TaskPatch, TaskStatus } from './task';
 import type { NewTask } from './task-drafts';
@@ -68,7 +68,7 @@ export const tasksApi = {
     observations: readonly TaskPullRequestObservationRecord[],
     signal: AbortSignal,
   ) =>
-    parseTaskReconciliation(
+    parseTaskUpdatesFromPullRequests(
       await apiJson(`${getTasksPath(projectId)}/reconcile-pr-state`, {
         ...jsonRequest('POST', { observations: observations.map(toWireFormat) }),
         signal,

@@ -9,7 +9,7 @@ import {
 } from '../../../features/browser-workspace/contract/previews';
 import { Button, EmptyState } from '../../kit';
 import { convertTerminalOutputToPlainText } from '../background/log-rows';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
 import type { useBrowserTabActionStatus } from './use-tab-request';
 
@@ -80,7 +80,7 @@ export function PreviewStartPage({
   trackRequest,
   onAskAgent,
 }: PreviewStartPageProps) {
-  const { view, openSite, startPreview } = useBrowser();
+  const { view, openSite, startPreview } = useSidePanelBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = getPreviewUrl(view);
   const blank = { kind: 'browser', title: 'New tab' } as const;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import { getChatBrowserIdentifiers } from './browser-place';
+import { identifyChatForBuiltInBrowser } from './browser-place';
 
 const here = { projectId: 'shop', projectPath: '/shop', scopeKey: '/shop' };
 const elsewhere = { ...here, remoteConversationId: 'c' };
@@ -43,7 +43,7 @@ it.each<[string, object, string | null, object | null, string, string | null, st
   'identifies the browser of %s',
   (_what, surface, id, chat, conversationKey, projectId, projectPath) => {
     expect(
-      getChatBrowserIdentifiers(surface as ProjectSurface, id, chat as Conversation | null),
+      identifyChatForBuiltInBrowser(surface as ProjectSurface, id, chat as Conversation | null),
     ).toEqual({
       conversationKey,
       projectId,

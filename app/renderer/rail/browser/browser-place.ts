@@ -1,7 +1,7 @@
 import { DRAFT_CHAT_ID_PREFIX } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import type { ChatBrowserIdentifiers } from './browser-workspace-controller';
+import type { ChatIdentifiers } from './browser-workspace-controller';
 
 /**
  * Returns whether this computer's built-in browser can show the chat's pages. It can't if the chat works on another
@@ -15,14 +15,14 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
 }
 
 /** Returns whether the chat has no message yet. */
-export const isDraft = ({ conversationKey }: ChatBrowserIdentifiers) =>
+export const isDraft = ({ conversationKey }: ChatIdentifiers) =>
   conversationKey.startsWith(DRAFT_CHAT_ID_PREFIX);
 
-export function getChatBrowserIdentifiers(
+export function identifyChatForBuiltInBrowser(
   projectSurface: ProjectSurface,
   conversationId: string | null,
   conversation: Conversation | null,
-): ChatBrowserIdentifiers {
+): ChatIdentifiers {
   const { projectId, projectPath, remoteConversationId, scopeKey } = projectSurface;
   return {
     conversationKey: conversationId ?? DRAFT_CHAT_ID_PREFIX + (projectId ?? scopeKey),

@@ -18,7 +18,7 @@ type Workspaces = NonNullable<ReturnType<typeof getBrowserWorkspacesApi>>;
 type Failure = { success: false; error?: string };
 
 /** Identifies the chat that needs a browser, and the folder in which it works. */
-export interface ChatBrowserIdentifiers {
+export interface ChatIdentifiers {
   /** Identifies the chat, even before its first message. */
   conversationKey: string;
   projectId: string | null;
@@ -91,7 +91,7 @@ export class BrowserWorkspaceController {
       for (const stop of unsubscribe) stop?.();
     };
   });
-  private place: ChatBrowserIdentifiers | null = null;
+  private place: ChatIdentifiers | null = null;
   private sessionKey = '';
   private isArchived = false;
   private draftId: string | null = null;
@@ -108,7 +108,7 @@ export class BrowserWorkspaceController {
    * Sets the chat on screen and its folder. `sessionKey` identifies the chat's page, and stays the same when a new chat
    * gets its first message.
    */
-  enter(place: ChatBrowserIdentifiers, sessionKey: string, isArchived = false): void {
+  enter(place: ChatIdentifiers, sessionKey: string, isArchived = false): void {
     const isSameChat =
       place.conversationKey === this.place?.conversationKey ||
       (sessionKey === this.sessionKey && !isDraft(place));

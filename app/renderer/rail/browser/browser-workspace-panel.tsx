@@ -4,7 +4,7 @@ import { PAGE_NOT_RESPONDING_MESSAGE } from '../../../features/browser-workspace
 import { Button, EmptyState, ErrorBanner } from '../../kit';
 import { hasUserInteracted } from '../../kit/window-focus';
 import type { PageAnnotationControl } from '../../screen-interfaces';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { AnnotateButton } from './annotate-button';
 import { PreviewStartPage } from './blank-page';
 import { BrowserBar } from './browser-bar';
@@ -35,7 +35,7 @@ export function BrowserWorkspacePanel({
   onAskAgent,
   pageMarking,
 }: BrowserWorkspacePanelProps) {
-  const { browser, view } = useBrowser();
+  const { browser, view } = useSidePanelBrowser();
   const chosenTab = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
   const tab = chosenTab ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;

@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react';
 import { ErrorBanner } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 
 const isDismissed = createSnapshotStore(false);
 
 export function SignInAgainNotice() {
-  const { view } = useBrowser();
+  const { view } = useSidePanelBrowser();
   const isHidden = useSyncExternalStore(isDismissed.subscribe, isDismissed.getSnapshot);
   if (isHidden || !view.workspace?.hasMovedPages) return null;
   return (

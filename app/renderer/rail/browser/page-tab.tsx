@@ -1,5 +1,5 @@
 import { SidePanelTab, type SidePanelTabProps } from '../panel/side-panel-tab';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { usePublishedDeploymentId } from './use-published-version';
 
 const NEW_TAB = 'New Tab';
@@ -9,7 +9,9 @@ export function PageTab({
   browserTabId,
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
-  const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
+  const page = useSidePanelBrowser().view.workspace?.tabs.find(
+    ({ tabId }) => tabId === browserTabId,
+  );
   // Labels the tab of the published app “Published”, because the title of its page would be the same as the title of
   // the app's preview.
   const label = usePublishedDeploymentId(page)

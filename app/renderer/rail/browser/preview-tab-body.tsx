@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { Button, EmptyState } from '../../kit';
 import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import type { RightRailBodyProps } from '../../screen-interfaces';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
 import { usePublishedDeploymentId } from './use-published-version';
 
@@ -11,7 +11,7 @@ import { usePublishedDeploymentId } from './use-published-version';
  * chat works.
  */
 function BindingConflict() {
-  const { browser, view } = useBrowser();
+  const { browser, view } = useSidePanelBrowser();
   const { bindingConflict } = view;
   if (!bindingConflict) return null;
   const { boundProjectPath, requestedProjectPath, canRebind } = bindingConflict;
@@ -39,7 +39,7 @@ export function PreviewTabBody({
   onAskAgent,
   pageMarking,
 }: RightRailBodyProps) {
-  const { rail, browser, view, showVersion } = useBrowser();
+  const { rail, browser, view, showVersion } = useSidePanelBrowser();
   const { canUseBrowser, workspace, bindingConflict, resolveError } = view;
   const workspaceId = workspace?.workspaceId;
   const chosenTabId = useSyncExternalStore(rail.subscribe, () => {

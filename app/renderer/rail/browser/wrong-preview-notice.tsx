@@ -3,7 +3,7 @@ import {
   PREVIEW_CHAT_CONFLICT,
 } from '../../../features/browser-workspace/contract/previews';
 import { ErrorBanner } from '../../kit';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { getPreviewUrl, isStoppedPreview } from './browser-workspace-controller';
 import { isSameSite } from './same-site';
 import type { useBrowserTabActionStatus } from './use-tab-request';
@@ -19,7 +19,7 @@ interface PreviewPortConflictNoticeProps {
  * using the same port.
  */
 export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConflictNoticeProps) {
-  const { view, startPreview } = useBrowser();
+  const { view, startPreview } = useSidePanelBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
   const isOtherChatUsingPort = lastError === PREVIEW_CHAT_CONFLICT;

@@ -1,7 +1,7 @@
 import { File } from 'lucide-react';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 
 interface UnrenderedFileProps {
   name: string;
@@ -34,7 +34,7 @@ export function UnrenderedFile({
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={onOpenElsewhere}>
-          {getShortcutAndFolderLabels().openFile(name)}
+          {getLabelsForOperatingSystem().openFile(name)}
         </Button>
       </div>
     </div>

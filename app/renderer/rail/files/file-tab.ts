@@ -61,7 +61,7 @@ const createTabBase = (scope: string, kind: FileTab['kind'], path: string): TabB
   refreshToken: 0,
 });
 
-export const getAttachmentScopeKey = (conversationId: string) => `conversation:${conversationId}`;
+export const getAttachmentTabsKey = (conversationId: string) => `conversation:${conversationId}`;
 
 /**
  * Creates the tab of a Markdown document. If `hash` is missing, the line or heading is read from the end of the link.
@@ -103,7 +103,7 @@ export function createProjectFileTab(
 }
 
 /** Creates the tab of a linked file. A hash such as “L12” selects the line to scroll to. */
-export function createLinkedFileTab(scopeKey: string, path: string, hash?: string): FileTab {
+export function createTabForFileLink(scopeKey: string, path: string, hash?: string): FileTab {
   const tab = createProjectFileTab(scopeKey, path);
   const line = Number(/^L(\d+)/.exec(hash ?? '')?.[1]);
   const hasLines = tab.kind === 'file' || (tab.kind === 'preview' && tab.previewKind === 'code');
@@ -118,7 +118,7 @@ export function createAttachmentTab(
   conversationId: string,
   { attachment_id: attachmentId, filename, mime_type, size, content_hash }: NamedAttachment,
 ): FileTab {
-  const scope = getAttachmentScopeKey(conversationId);
+  const scope = getAttachmentTabsKey(conversationId);
   const metadata = { filename, mimeType: mime_type, mimeTypeIsVerified: true };
   return {
     id: `attachment:${conversationId}:${attachmentId}`,

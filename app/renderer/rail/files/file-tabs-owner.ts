@@ -6,9 +6,9 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { isFileMissingError } from '../../transcript/files/preview-error';
 import {
   createAttachmentTab,
-  createLinkedFileTab,
   createMarkdownTab,
   createProjectFileTab,
+  createTabForFileLink,
   createWireframeTab,
   type FileTab,
 } from './file-tab';
@@ -47,7 +47,7 @@ export class FileTabsOwner implements FileViewer {
     this.openInProject((scope) => createMarkdownTab(scope, path, hash));
 
   openFile = (path: string, hash?: string) =>
-    this.openInProject((scope) => createLinkedFileTab(scope, path, hash));
+    this.openInProject((scope) => createTabForFileLink(scope, path, hash));
 
   openPath: FileViewer['openPath'] = (path, facts) => {
     const { attachmentId, conversationId, mimeType, size, contentHash } = facts;

@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from 'vitest';
 import {
   createAttachmentTab,
-  createLinkedFileTab,
   createMarkdownTab,
   createProjectFileTab,
+  createTabForFileLink,
   createWireframeTab,
   type FileTab,
 } from './file-tab';
@@ -65,7 +65,7 @@ describe('creating a file tab', () => {
   ])(
     'selects the following position for a link to %s with the URL fragment %s: %j',
     (path, hash, target) =>
-      expect(Object(createLinkedFileTab('/p', path, hash)).target).toEqual(target),
+      expect(Object(createTabForFileLink('/p', path, hash)).target).toEqual(target),
   );
 
   it('for a wireframe ignores a line number at the end of the path', () => {

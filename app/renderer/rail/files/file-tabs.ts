@@ -1,4 +1,4 @@
-import { type FileTab, getAttachmentScopeKey } from './file-tab';
+import { type FileTab, getAttachmentTabsKey } from './file-tab';
 
 /** The location of the files that belong to the chat on screen. */
 export interface FilePlace {
@@ -31,7 +31,7 @@ export const noFileTabs: FileTabs = {
 };
 
 const isOfConversation = (tab: FileTab, conversationId: string | null) =>
-  conversationId !== null && tab.scope === getAttachmentScopeKey(conversationId);
+  conversationId !== null && tab.scope === getAttachmentTabsKey(conversationId);
 
 export const getVisibleFileTabs = ({ tabs, conversationId, place }: FileTabs): FileTab[] =>
   tabs.filter((tab) => tab.scope === place?.scopeKey || isOfConversation(tab, conversationId));

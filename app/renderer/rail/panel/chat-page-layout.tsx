@@ -4,7 +4,10 @@ import { useFreezeValueWhilePageCloses } from '../../kit/left-page';
 import { OPEN_SURFACE } from '../../kit/open-surface';
 import { PreviewLinkHandler } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import { type BackgroundWork, BackgroundWorkProvider } from '../background/background-work';
+import {
+  type BackgroundTasksAndAgents,
+  BackgroundWorkProvider,
+} from '../background/background-work';
 import type { TaskStore } from '../board/task-store';
 import { TaskStoreProvider } from '../board/task-store-context';
 import { getVisibleFileTabs } from '../files/file-tabs';
@@ -24,7 +27,7 @@ const EXIT_FULLSCREEN_DELAY_MS = 250;
 export interface ChatPageLayoutProps {
   tabs: PanelTabs;
   files: FileTabsOwner;
-  background: BackgroundWork;
+  background: BackgroundTasksAndAgents;
   taskStore: TaskStore;
   publishing: Publishing;
   status: ProjectSurface['status'];

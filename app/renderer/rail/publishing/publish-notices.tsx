@@ -5,14 +5,14 @@ import {
   usePublishFailureRemedy,
 } from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
-import { type AllowanceState, isPublishLimitPossible } from './use-publish-allowance';
+import { type AllowanceState, mayPlanLimitPublishing } from './use-publish-allowance';
 
 /** Shows how many projects the account's plan allows, if there is a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
     return (
-      isPublishLimitPossible() && (
+      mayPlanLimitPublishing() && (
         <div role="status" aria-label="Loading publish allowance">
           <Skeleton className="publish-panel__skeleton" />
         </div>

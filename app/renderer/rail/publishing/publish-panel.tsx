@@ -5,7 +5,7 @@ import { useLastNonNullValue } from '../../kit/use-last-value';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import { isDeploymentActive, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
-import { useBrowser } from '../panel-tabs-context';
+import { useSidePanelBrowser } from '../panel-tabs-context';
 import { PublishEnvironmentTab } from './environment/publish-environment-tab';
 import { publishFailureForLatest } from './publish-flow';
 import { PublishLogsDialog } from './publish-logs-dialog';
@@ -41,7 +41,7 @@ function ProjectPublishes(props: PublishPanelProps) {
   const listedDeployments = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
   const actions = useDeploymentActions(deployments, listedDeployments, publish.isPublishing);
-  const { openSite } = useBrowser();
+  const { openSite } = useSidePanelBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   const [ending, setEnding] = useState<Ending | null>(null);
   // Stores only the ID, so that the dialog always shows the latest log.

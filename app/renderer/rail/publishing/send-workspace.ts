@@ -50,7 +50,7 @@ export async function getPublishPlan(work: WorkToPublish): Promise<PublishPlan |
 const SAVED_FILES_TIMEOUT_MS = 10_000;
 
 /** Returns the names of saved files that the next version won't contain. */
-export const listFilesLostByPublishing = (projectId: string): Promise<string[]> =>
+export const listFilesMissingFromNextVersion = (projectId: string): Promise<string[]> =>
   deploymentsApi.savedFiles(projectId, AbortSignal.timeout(SAVED_FILES_TIMEOUT_MS));
 
 /**

@@ -10,7 +10,11 @@ import { PublishFlow, type PublishFlowInputs, type WorkToPublish } from './publi
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
 import type { PublishFailureActions } from './remedies/use-publish-failure-remedy';
-import { getPublishPlan, listFilesLostByPublishing, publishWorkspace } from './send-workspace';
+import {
+  getPublishPlan,
+  listFilesMissingFromNextVersion,
+  publishWorkspace,
+} from './send-workspace';
 import { getPublishLimitError, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
@@ -85,7 +89,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         reveal: () => latest().show('overview'),
         refusalFor: (id) => getPublishLimitError(latest().allowance, id),
         look: getPublishPlan,
-        listSaved: listFilesLostByPublishing,
+        listSaved: listFilesMissingFromNextVersion,
         send: publishWorkspace,
       }),
   );

@@ -19,7 +19,7 @@ export interface AllowanceState {
 }
 
 /** Returns whether the user's plan may limit the number of published projects. Returns true while that is unknown. */
-export const isPublishLimitPossible = (): boolean =>
+export const mayPlanLimitPublishing = (): boolean =>
   readStoredText(getWindowStorage('localStorage'), LIMIT_KEY) !== 'no';
 
 async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {

@@ -7,7 +7,7 @@ import type {
 import type { AuthUser } from '../../../shared/channels/auth';
 import { windowSettings } from '../session/window-settings';
 import type { Screen } from './screen';
-import { createTrackedScreen, removePrivateUrls } from './scrub-event';
+import { createAnalyticsScreen, removePrivateUrls } from './scrub-event';
 
 const SUPER_PROPERTIES = { client: 'desktop' };
 /**
@@ -27,7 +27,7 @@ const RECORDING_SELECTOR = [
 /** The analytics library, as soon as it has loaded. Null if analytics is off. */
 let client: Promise<PostHog> | null = null;
 let hasWarned = false;
-let tracked = createTrackedScreen('/');
+let tracked = createAnalyticsScreen('/');
 let lastScreenKey: string | null = null;
 
 const withClient = (call: (posthog: PostHog) => void): void => {
@@ -105,7 +105,7 @@ export function trackScreenView({
   screenKey,
 }: Screen & { properties: Properties }): void {
   if (!client) return;
-  tracked = createTrackedScreen(path);
+  tracked = createAnalyticsScreen(path);
   const key = screenKey ?? `${screenName}:${tracked.path}`;
   if (key === lastScreenKey) return;
   lastScreenKey = key;

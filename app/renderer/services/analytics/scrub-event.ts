@@ -2,14 +2,14 @@ import type { CaptureResult } from 'posthog-js/dist/module.full.no-external';
 
 const APPLICATION_HOST = 'app.vostrel.localhost';
 
-export interface TrackedScreen {
+export interface AnalyticsScreen {
   path: string;
   url: string;
 }
 
 /** Returns the screen to report to analytics for a path, without the path's query, fragment and trailing slash. */
-export function createTrackedScreen(path: string): TrackedScreen {
-  const [pathname = ''] = path.split(/[?#]/);
+export function createAnalyticsScreen(routePath: string): AnalyticsScreen {
+  const [pathname = ''] = routePath.split(/[?#]/);
   const normalized = `/${pathname.replace(/^\/+|\/+$/g, '')}`;
   return { path: normalized, url: `https://${APPLICATION_HOST}${normalized}` };
 }
@@ -20,7 +20,7 @@ export function createTrackedScreen(path: string): TrackedScreen {
  */
 export function removePrivateUrls(
   event: CaptureResult | null,
-  { path, url }: TrackedScreen,
+  { path, url }: AnalyticsScreen,
 ): CaptureResult | null {
   if (!event) return null;
   const properties: CaptureResult['properties'] = {

@@ -39,28 +39,28 @@ export const PERMANENT_QUERIES = {
 } as const;
 
 /** An account's unfinished input, such as a form. `retire` is called when the window no longer uses the account. */
-export interface AccountDraft {
+export interface PromptDrafts {
   retire(): void;
 }
 
-type DraftConstructor<Draft = AccountDraft> = new (accountId: string | null) => Draft;
+type PromptDraftsConstructor<Draft = PromptDrafts> = new (accountId: string | null) => Draft;
 
 interface DraftRegistry {
   accountId: string | null;
-  held: Map<DraftConstructor, AccountDraft>;
+  held: Map<PromptDraftsConstructor, PromptDrafts>;
 }
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
 /** Returns the account's instance of `DraftClass`, and creates it on the first call. */
-export function useAccountDraft<Draft extends AccountDraft>(
-  DraftClass: DraftConstructor<Draft>,
-): Draft {
+export function usePromptDrafts<Drafts extends PromptDrafts>(
+  DraftsClass: PromptDraftsConstructor<Drafts>,
+): Drafts {
   const drafts = useContext(DraftsContext);
-  if (!drafts) throw new Error('useAccountDraft must be used within an AccountQueryClientProvider');
-  const draft = drafts.held.get(DraftClass) ?? new DraftClass(drafts.accountId);
-  drafts.held.set(DraftClass, draft);
-  return draft as Draft;
+  if (!drafts) throw new Error('usePromptDrafts must be used within an AccountQueryClientProvider');
+  const draft = drafts.held.get(DraftsClass) ?? new DraftsClass(drafts.accountId);
+  drafts.held.set(DraftsClass, draft);
+  return draft as Drafts;
 }
 
 /** Creates the query client that loads and caches the data of one account. */

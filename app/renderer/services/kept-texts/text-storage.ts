@@ -7,7 +7,7 @@ import {
 } from '../navigation/window-storage';
 
 /** Persists the unsent texts of each account. */
-export interface TextStorage {
+export interface UnsentTextStorage {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;
   /** Flushes all texts to the disk. Returns whether that succeeded. */
@@ -21,7 +21,7 @@ const readFromBrowser = (accountId: string) =>
     {}) as KeptTexts;
 
 /** Stores the texts in `localStorage`. Used when the page runs in an ordinary browser instead of the application. */
-const browserKeeper: TextStorage = {
+const browserKeeper: UnsentTextStorage = {
   read: async (accountId) => readFromBrowser(accountId),
   async keep(accountId, changes) {
     const entries = Object.entries({ ...readFromBrowser(accountId), ...changes }).filter(
@@ -33,4 +33,5 @@ const browserKeeper: TextStorage = {
   save: async () => true,
 };
 
-export const getTextStorage = (): TextStorage => window.DesktopBridge?.keptTexts ?? browserKeeper;
+export const getUnsentTextStorage = (): UnsentTextStorage =>
+  window.DesktopBridge?.keptTexts ?? browserKeeper;

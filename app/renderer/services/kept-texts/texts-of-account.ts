@@ -1,6 +1,6 @@
 import { authSession } from '../session/auth-session';
 import { migrateUnsentTexts } from './migrate-former-texts';
-import { getTextStorage } from './text-storage';
+import { getUnsentTextStorage } from './text-storage';
 import { UnsentTexts } from './unsent-texts';
 
 const openTexts = new Map<string, UnsentTexts>();
@@ -8,7 +8,7 @@ const pendingReads = new Map<string, Promise<void>>();
 
 /** Reads an account's unsent texts from the disk, and moves texts that earlier versions have stored elsewhere. */
 async function readUnsentTexts(accountId: string): Promise<void> {
-  const texts = await getTextStorage()
+  const texts = await getUnsentTextStorage()
     .read(accountId)
     // If the stored unsent texts can't be read, continues without them, so that the user can still write new ones.
     .catch(() => ({}));

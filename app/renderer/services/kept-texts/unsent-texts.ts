@@ -1,6 +1,6 @@
 import type { KeptTexts as Texts } from '../../../shared/channels/kept-texts';
 import { onBeforePageUnload } from '../on-before-page-unload';
-import { getTextStorage } from './text-storage';
+import { getUnsentTextStorage } from './text-storage';
 
 /** The delay before a change is stored, so that several quick changes are stored together. */
 const TRANSFER_DELAY_MS = 200;
@@ -100,7 +100,7 @@ export class UnsentTexts {
   /** Saves all texts to the disk, and returns whether that succeeded. */
   async save(): Promise<boolean> {
     await this.storeChanges();
-    return getTextStorage()
+    return getUnsentTextStorage()
       .save(this.accountId)
       .catch(() => false);
   }
@@ -119,7 +119,7 @@ export class UnsentTexts {
     this.changed.clear();
     const changes = names.map((name) => [name, this.texts.get(name) ?? null]);
     try {
-      await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
+      await getUnsentTextStorage().keep(this.accountId, Object.fromEntries(changes));
     } catch {
       for (const name of names) this.changed.add(name);
     }

@@ -78,8 +78,8 @@ export function replaceRoute(route: string): void {
 }
 
 /** Makes this route the first one in the history, so that the user can't go back to earlier ones. */
-export function resetHistory(route: string): void {
-  replaceRoute(route);
+export function resetNavigationHistory(firstRoute: string): void {
+  replaceRoute(firstRoute);
   if (usesHashRouting()) return;
   currentIndex = 0;
   furthestIndex = 0;

@@ -26,7 +26,7 @@ export async function openInBrowser(url: string): Promise<void> {
   if (!answer.success) throw new Error(answer.error);
 }
 
-export const getWindowApi = () => window.DesktopBridge?.window;
+export const getDesktopWindowApi = () => window.DesktopBridge?.window;
 
 /** Sets whether native elements such as the window's frame are light, dark, or follow the system. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {

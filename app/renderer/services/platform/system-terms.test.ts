@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getShortcutAndFolderLabels } from './system-terms';
+import { getLabelsForOperatingSystem } from './system-terms';
 
 it.each([
   [true, '⌘G', 'Open in Finder'],
@@ -7,7 +7,7 @@ it.each([
 ])(
   'keyboard shortcuts and the file manager are named as on the user’s operating system (macOS: %s)',
   (isMac, keys, folder) => {
-    const words = getShortcutAndFolderLabels(isMac);
+    const words = getLabelsForOperatingSystem(isMac);
     expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
     expect(words.openFile('docs/plan.docx')).toBe('Open with another application');
     expect(words.openFile('docs/plan.sh')).toBe(folder);

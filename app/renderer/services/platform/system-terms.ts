@@ -25,7 +25,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
 };
 
 /** Returns the labels for keys, shortcuts and folders that are usual on this operating system. */
-export function getShortcutAndFolderLabels(isMac: boolean = platformService.isMac()) {
+export function getLabelsForOperatingSystem(isMac: boolean = platformService.isMac()) {
   const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
     ...modifiers.map((modifier) => modifierCaps[modifier]),

@@ -11,7 +11,7 @@ import {
  * For a new account without its own AI provider, selects the included credits as the default. Does so only once,
  * because the user may change that.
  */
-export function useSelectIncludedCreditsByDefault(
+export function useDefaultToIncludedAiCredits(
   credentialReadiness: CredentialReadiness | null,
   { preferences, isUsingFallback, savePreferences }: UserPreferencesState,
 ): void {

@@ -3,7 +3,7 @@ import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels, sidecarChannels } from '../../../shared/channels/backend';
 import type { ActorCommand } from '../cloud/actors/actor-records';
 import { stubMainProcessBridge } from '../session/session-fixture';
-import { submitPromptToRuntime } from './prompt-submission';
+import { submitCommandToAgentRuntime } from './prompt-submission';
 
 const COMMAND: ActorCommand = {
   command_id: 'm',
@@ -16,23 +16,23 @@ const COMMAND: ActorCommand = {
 
 afterEach(() => vi.unstubAllGlobals());
 
-it('submitPromptToRuntime returns the receipt of an accepted prompt', async () => {
+it('submitCommandToAgentRuntime returns the receipt of an accepted prompt', async () => {
   const fake = stubMainProcessBridge();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   const receipt = { success: true, status: 'accepted', actorSequence: 3 } as const;
   fake.answer(sidecarChannels.submitPrompt, () => receipt);
-  expect(await submitPromptToRuntime(COMMAND, null)).toMatchObject({
+  expect(await submitCommandToAgentRuntime(COMMAND, null)).toMatchObject({
     command_id: 'm',
     actor_sequence: 3,
     message_id: null,
   });
 });
 
-it('submitPromptToRuntime throws a retryable error if the agent runtime is unavailable', async () => {
+it('submitCommandToAgentRuntime throws a retryable error if the agent runtime is unavailable', async () => {
   stubMainProcessBridge().answer(backendChannels.getStatus, () => {
     throw new Error('The main process is busy.');
   });
-  await expect(submitPromptToRuntime(COMMAND, null)).rejects.toMatchObject({
+  await expect(submitCommandToAgentRuntime(COMMAND, null)).rejects.toMatchObject({
     kind: 'runtime_admission_unavailable',
     retryable: true,
   });

@@ -21,7 +21,7 @@ const createPayload = (command: ActorCommand): PromptSubmissionPayload => ({
 });
 
 /** Sends a prompt to a chat through this computer's agent runtime. */
-export async function submitPromptToRuntime(
+export async function submitCommandToAgentRuntime(
   command: ActorCommand,
   sessionId: string | null,
 ): Promise<AcceptedCommand> {

@@ -19,7 +19,7 @@ export const isChatOrProjectEndpoint = (apiPath: string) => SINGLE_RECORD_PATH.t
 export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
-export function isLatestChatCommandsEndpoint(apiPathWithQuery: string): boolean {
+export function isRequestForLatestCommands(apiPathWithQuery: string): boolean {
   const names = [...new URLSearchParams(apiPathWithQuery.split('?')[1] ?? '').keys()];
   return isChatCommandsEndpoint(apiPathWithQuery) && names.every((name) => name === 'limit');
 }
@@ -44,7 +44,7 @@ export function offlineCacheKey(
   const isForDevice = path.startsWith('/projects') && path.includes('local_view=true');
   const device = isForDevice ? `device:${deviceId ?? 'unavailable'}:` : '';
   return (
-    accountPrefix + device + (isLatestChatCommandsEndpoint(path) ? removeQueryString(path) : path)
+    accountPrefix + device + (isRequestForLatestCommands(path) ? removeQueryString(path) : path)
   );
 }
 

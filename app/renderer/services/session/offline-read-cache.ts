@@ -11,7 +11,7 @@ import {
   isCacheablePath,
   isChatCommandsEndpoint,
   isChatOrProjectEndpoint,
-  isLatestChatCommandsEndpoint,
+  isRequestForLatestCommands,
   isServiceCapabilitiesEndpoint,
   offlineAccountPrefix,
   offlineCacheKey,
@@ -64,7 +64,7 @@ const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
  */
 const copyListeners = new Set<(path: string) => void>();
 
-export function onOfflineCopyUsed(listener: (path: string) => void): () => void {
+export function onResponseFromOfflineCache(listener: (requestPath: string) => void): () => void {
   copyListeners.add(listener);
   return () => void copyListeners.delete(listener);
 }
@@ -153,7 +153,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   // Earlier versions of the application saved the sidebar's responses under their own keys.
   let text = (await readSidebarLists(access)) ?? (await cache.read(key));
   // This endpoint's response may still be stored under the key that earlier versions of the application used.
-  if (text === undefined && isLatestChatCommandsEndpoint(path)) {
+  if (text === undefined && isRequestForLatestCommands(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
   }
@@ -169,7 +169,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   });
 }
 
-/** Returns the saved copy because the service hasn't responded, and notifies the listeners of `onOfflineCopyUsed`. */
+/** Returns the saved copy because the service hasn't responded, and notifies the listeners of `onResponseFromOfflineCache`. */
 async function findSubstituteCopy(access: CacheAccess): Promise<Response | null> {
   const copy = await readCopy(access);
   if (copy) for (const listener of copyListeners) listener(access.path);

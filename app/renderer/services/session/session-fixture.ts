@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { createFakeBridge } from '../../../bridge/fake-bridge';
+import { createFakeDesktopBridge } from '../../../bridge/fake-bridge';
 import type { DesktopSessionSnapshot } from '../../../shared/channels/auth';
 
 /** Creates a session as reported by the main process. Tests pass only the fields that matter to them. */
@@ -30,7 +30,7 @@ export const SIGNED_OUT: Partial<DesktopSessionSnapshot> = {
 
 /** Makes the page run as in the application, with a fake connection to the main process. */
 export function stubMainProcessBridge() {
-  const fake = createFakeBridge();
+  const fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   return fake;
 }

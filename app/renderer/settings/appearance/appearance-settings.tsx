@@ -1,6 +1,6 @@
 import { Moon, Sun, SunMoon } from 'lucide-react';
 import { Icon, type IconGlyph, type ThemeMode, useTheme } from '../../kit';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './appearance-settings.css';
@@ -33,7 +33,7 @@ const themeModeOptions = (): readonly ThemeModeOption[] => [
   {
     mode: 'system',
     label: 'System',
-    description: `Match ${getShortcutAndFolderLabels().appearance}`,
+    description: `Match ${getLabelsForOperatingSystem().appearance}`,
     icon: SunMoon,
     surfaces: ['light', 'dark'],
   },

@@ -1,7 +1,7 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button, Icon } from '../../kit';
-import { restrictDoublePressToElement } from '../../kit/ignore-second-press';
+import { preventSecondPressOnOtherElements } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
@@ -41,7 +41,7 @@ export function ArchivedChatRow({
           onClick={(event) => {
             // A double click must not unarchive two chats. After the first click, the next chat may be in the same
             // place.
-            if (event.detail) restrictDoublePressToElement(event.currentTarget, event);
+            if (event.detail) preventSecondPressOnOtherElements(event.currentTarget, event);
             onRestore();
           }}
         >

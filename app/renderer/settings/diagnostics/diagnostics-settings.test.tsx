@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { createFakeBridge } from '../../../bridge/fake-bridge';
+import { createFakeDesktopBridge } from '../../../bridge/fake-bridge';
 import { createConsentStatus } from '../../../shared/channels/consent-fixture';
 import {
   type DiagnosticsConsentStatus,
@@ -44,7 +44,7 @@ afterEach(() => {
 
 it('lets the user disable sharing while the service is unavailable, and updates the status afterwards', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
-  const fake = createFakeBridge();
+  const fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => {
     throw new Error('fetch failed');
@@ -67,7 +67,7 @@ it('lets the user disable sharing while the service is unavailable, and updates 
 });
 
 it('shows sharing as off as soon as this computer has stopped it, even if the service hasn’t confirmed that', async () => {
-  const fake = createFakeBridge();
+  const fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus());
   fake.answer(diagnosticsChannels.setConsent, () => {
@@ -91,7 +91,7 @@ it('shows sharing as off as soon as this computer has stopped it, even if the se
 });
 
 it('the settings show diagnostics as enabled as soon as the consent that the user gave at sign-in is applied', async () => {
-  const fake = createFakeBridge();
+  const fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state: 'unset' }));
   fake.answer(diagnosticsChannels.setConsent, () => {

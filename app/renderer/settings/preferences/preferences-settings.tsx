@@ -2,7 +2,7 @@ import { Check, RefreshCw } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { createFence } from '../../../../base/common/fence';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
-import { storeUnsavedPreferences } from '../../account/preferences/unsaved-defaults';
+import { storePreferencesLocally } from '../../account/preferences/unsaved-defaults';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { ModelPicker } from '../../composer/models/model-picker';
 import { storeRoutingIntent } from '../../composer/models/routing-intent';
@@ -41,7 +41,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
       const saved = await savePreferences(defaults);
       return saved.preferences;
     };
-    return createAutoSavedChatDefaults(stored, save, storeUnsavedPreferences, runLater);
+    return createAutoSavedChatDefaults(stored, save, storePreferencesLocally, runLater);
   });
   useEffect(() => draft.follow(stored), [draft, stored]);
   useEffect(() => draft.close, [draft]);

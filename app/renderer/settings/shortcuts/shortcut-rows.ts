@@ -5,7 +5,7 @@ import {
   type KeyboardShortcuts,
   type ShortcutModifier,
 } from '../../composer/shortcuts/keyboard-shortcuts';
-import { getShortcutAndFolderLabels, type KeyCap } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem, type KeyCap } from '../../services/platform/system-terms';
 
 export interface ShortcutRow {
   id: string;
@@ -99,7 +99,7 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
 ];
 
 export const getKeyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] =>
-  getShortcutAndFolderLabels(isMac).keyCaps(key, modifiers);
+  getLabelsForOperatingSystem(isMac).keyCaps(key, modifiers);
 
 export const getKeyCapName = ({ label, name = label }: KeyCap) => name;
 

@@ -1,6 +1,6 @@
 import { Archive, FolderOpen, PenLine, Pin, PinOff, Trash2 } from 'lucide-react';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarAction } from '../sidebar-action';
 import { openFolder } from './open-folder';
@@ -33,7 +33,7 @@ export const createChatActions = ({
   { id: 'rename', label: 'Rename chat', icon: PenLine, isOffered: canManageChat, run: startRename },
   {
     id: 'folder',
-    label: getShortcutAndFolderLabels().openFolder,
+    label: getLabelsForOperatingSystem().openFolder,
     icon: FolderOpen,
     isOffered: (chat) => getFolder(chat) !== null,
     run: (chat) => openFolder(getFolder(chat)),

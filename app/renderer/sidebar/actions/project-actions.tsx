@@ -10,7 +10,7 @@ import {
 } from 'lucide-react';
 import { SharingUnavailableHint } from '../../projects/sharing/sharing-unavailable-hint';
 import type { Project } from '../../services/cloud/projects/project';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import type { SidebarAction } from '../sidebar-action';
 import { getSharingHint, type SharingState, shareActionDisabledReason } from './sharing-hint';
 
@@ -81,7 +81,7 @@ export function createProjectActions(
     },
     {
       id: 'folder',
-      label: getShortcutAndFolderLabels().openFolder,
+      label: getLabelsForOperatingSystem().openFolder,
       icon: FolderOpen,
       isDisabled: ({ path }) => !path,
       run: inputs.openFolder,

@@ -2,7 +2,7 @@ import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency
 import { archiveChat } from '../../conversation/records/archive-chat';
 import {
   askForArchiveConsent,
-  isArchivingStillAllowed,
+  isArchivingCoveredByConsent,
 } from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
@@ -227,7 +227,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = await askForArchiveConsent(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      const canArchive = await isArchivingStillAllowed(confirmation, id);
+      const canArchive = await isArchivingCoveredByConsent(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationAndStopPreview(id);
     };

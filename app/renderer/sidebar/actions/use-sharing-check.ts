@@ -5,7 +5,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { SharingState } from './sharing-hint';
 
 /** When a project's menu opens, checks whether the project can be shared. */
-export function useSharingCheck(
+export function useProjectSharingAvailability(
   project: Project | null,
   onProjectUpdated: (project: Project) => void,
 ): SharingState & { retry(project: Project): void } {

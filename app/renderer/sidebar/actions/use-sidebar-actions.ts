@@ -16,7 +16,7 @@ import { getChatFolder, openFolder } from './open-folder';
 import { createProjectActions } from './project-actions';
 import { createSidebarOperations } from './sidebar-operations';
 import { useIsFolderMissing } from './use-is-folder-missing';
-import { useSharingCheck } from './use-sharing-check';
+import { useProjectSharingAvailability } from './use-sharing-check';
 
 interface SidebarActionInputs {
   state: SidebarState;
@@ -49,7 +49,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
     state.projects.find(({ id }) => id === subjectId) ??
     (activeProject?.id === subjectId ? activeProject : null);
   const isFolderMissing = useIsFolderMissing(menuProject);
-  const sharing = useSharingCheck(menuProject, onProjectUpdated);
+  const sharing = useProjectSharingAvailability(menuProject, onProjectUpdated);
   const setups = useSyncExternalStore(checkoutSetups.subscribe, checkoutSetups.getSnapshot);
   const isCheckoutBusy = useSyncExternalStore(subscribeProjectCheckoutLock, isProjectCheckoutBusy);
 

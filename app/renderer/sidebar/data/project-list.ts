@@ -2,7 +2,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { detectOfflineCopy } from './detect-saved-copy';
+import { requestAndDetectOfflineCopy } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
 
 export interface ProjectListState {
@@ -58,7 +58,10 @@ export function createProjectListStore() {
   const reads = createNonOverlappingRunner(async () => {
     const readAt = clock;
     try {
-      const { answer, isCopy } = await detectOfflineCopy(/^\/projects\?/, cloudApi.listProjects);
+      const { answer, isCopy } = await requestAndDetectOfflineCopy(
+        /^\/projects\?/,
+        cloudApi.listProjects,
+      );
       const loadedProjects = applyLaterProjectChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, loadedProjects) as Project[],

@@ -4,7 +4,7 @@ import type {
   Conversation,
   ConversationStatus,
 } from '../../services/cloud/conversations/conversation';
-import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
+import { onResponseFromOfflineCache } from '../../services/session/offline-read-cache';
 import type { SidebarState } from '../sidebar-state';
 import { SIDEBAR_REQUESTS } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
@@ -142,7 +142,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
     follow(): () => void {
       const stopActivity = activity.follow();
       const unsubscribers = [
-        onOfflineCopyUsed((path) => {
+        onResponseFromOfflineCache((path) => {
           if (SIDEBAR_REQUESTS.test(path)) retries.ask();
         }),
         projects.subscribe(retryAfterFailure),

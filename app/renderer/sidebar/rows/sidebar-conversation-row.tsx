@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { restrictDoublePressToElement } from '../../kit/ignore-second-press';
+import { preventSecondPressOnOtherElements } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useIsChatOrProjectBeingRemoved } from '../../services/pending-removals';
 import { useAuth } from '../../services/session/auth-provider';
@@ -102,7 +102,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               onClick={(event) => {
                 // The chat's message field now has the focus, so a second press of Enter could send the draft. Ignore
                 // it.
-                restrictDoublePressToElement(event.currentTarget, event);
+                preventSecondPressOnOtherElements(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}

@@ -1,7 +1,7 @@
 import { type HTMLAttributes, type MouseEvent, useLayoutEffect, useRef } from 'react';
 import { usePlatform } from '../../services/platform/platform-provider';
 import { handleLinkClick } from '../handle-link-click';
-import { prepareDiagramSvg } from './diagram-svg';
+import { parseDiagramSvg } from './diagram-svg';
 
 /** Shows a rendered diagram. Links in it open outside the window. */
 export function DiagramPicture({
@@ -11,7 +11,7 @@ export function DiagramPicture({
   const host = useRef<HTMLDivElement>(null);
   const { openExternal } = usePlatform();
   useLayoutEffect(() => {
-    const picture = prepareDiagramSvg(svg);
+    const picture = parseDiagramSvg(svg);
     const newContent = picture ? [picture.svg] : [];
     host.current?.replaceChildren(...newContent);
   }, [svg]);

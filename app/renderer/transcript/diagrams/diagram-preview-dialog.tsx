@@ -12,12 +12,12 @@ import {
   createClamp,
   fitZoom,
   getZoomAnchor,
-  restoreZoomAnchor,
+  scrollToZoomAnchor,
   type ZoomAnchor,
   zoomFromWheel,
 } from '../../kit/zoom';
 import { DiagramPicture } from './diagram-picture';
-import { prepareDiagramSvg } from './diagram-svg';
+import { parseDiagramSvg } from './diagram-svg';
 
 const MIN_ZOOM = 0.1;
 const MAX_ZOOM = 3;
@@ -53,7 +53,7 @@ function useDiagramZoom(natural: { width: number; height: number }) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the effect must run after each change of the zoom
   useLayoutEffect(() => {
-    if (viewport && anchor.current) restoreZoomAnchor(viewport, anchor.current);
+    if (viewport && anchor.current) scrollToZoomAnchor(viewport, anchor.current);
     anchor.current = null;
   }, [viewport, zoom]);
 
@@ -124,7 +124,7 @@ function usePanning() {
 
 /** A dialog over the whole window in which a diagram can be zoomed and moved. */
 export function DiagramPreviewDialog({ svg, onClose }: { svg: string; onClose: () => void }) {
-  const natural = useMemo(() => prepareDiagramSvg(svg) ?? { width: 0, height: 0 }, [svg]);
+  const natural = useMemo(() => parseDiagramSvg(svg) ?? { width: 0, height: 0 }, [svg]);
   const { zoom, setViewport, fitToScreen, zoomOut, zoomIn, reset } = useDiagramZoom(natural);
   const panning = usePanning();
   const { width, height } = natural;

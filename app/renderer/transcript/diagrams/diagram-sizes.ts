@@ -5,7 +5,7 @@ import {
   readStoredText,
   writeStoredText,
 } from '../../services/navigation/window-storage';
-import { prepareDiagramSvg } from './diagram-svg';
+import { parseDiagramSvg } from './diagram-svg';
 
 const KEY = 'vostrel.diagramSizes.v1';
 const MOST_KEPT = 500;
@@ -41,7 +41,7 @@ export const findDiagramSize = (source: string): DiagramSize | undefined =>
 
 export function storeDiagramSize(source: string, svg: string): void {
   runWhenIdle(() => {
-    const picture = prepareDiagramSvg(svg);
+    const picture = parseDiagramSvg(svg);
     if (!picture) return;
     const storedSizes = knownSizes();
     storedSizes.delete(keyOf(source));

@@ -53,7 +53,7 @@ export const getDiagramWidthStyles = (width: number) => ({
  * Parses a rendered diagram, and adapts its size, accessibility and text layout to the chat. Returns null if the
  * diagram contains active content.
  */
-export function prepareDiagramSvg(svgText: string): DiagramPicture | null {
+export function parseDiagramSvg(svgText: string): DiagramPicture | null {
   const svg = parseSafeSvg(svgText);
   if (!svg) return null;
   const [x = 0, y = 0, width = 0, fullHeight = 0] = (svg.getAttribute('viewBox') ?? '')

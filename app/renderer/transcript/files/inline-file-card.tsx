@@ -5,7 +5,7 @@ import { fileKindFromPath, fileKindIcons } from '../../identity/file-kind';
 import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
-import { getShortcutAndFolderLabels } from '../../services/platform/system-terms';
+import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 
@@ -59,7 +59,7 @@ export function InlineFileCard({
     kind !== 'unknown' && kind.toUpperCase(),
     typeof size === 'number' && formatFileSize(size),
   ];
-  const openText = getShortcutAndFolderLabels().openFile(path);
+  const openText = getLabelsForOperatingSystem().openFile(path);
   const openWith =
     kind === 'unknown' && path && onOpenWith
       ? () => {

@@ -7,7 +7,7 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const styleRestOfSplitBlock = () => (tree: Root) => {
+export const createMarkdownPluginForSplitParagraph = () => (tree: Root) => {
   const continuedBlock = tree.children.find(
     ({ type }) => type !== 'definition' && type !== 'noteCounts',
   );

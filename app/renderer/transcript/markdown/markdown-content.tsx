@@ -8,9 +8,9 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
+  createMarkdownPluginForSplitParagraph,
   createSplitListItemPlugin,
   createTableColumnWidthsPlugin,
-  styleRestOfSplitBlock,
 } from './continued-blocks';
 import { countPiecesToRenderLater, GraduallyRenderedText } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
@@ -27,10 +27,10 @@ import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './
 import { createSkipParsingPlugin, parseMarkdown } from './parse-markdown';
 import { createImageToLinkPlugin } from './picture-links';
 import {
-  type LinkRegistry,
-  useAmbiguousLinks,
-  useLinkRegistry,
-  useNewlineSeparatedLinks,
+  type MarkdownLinkRegistry,
+  useLinksWithDuplicateNames,
+  useMarkdownLinksByName,
+  useRegisterMarkdownLinks,
 } from './piece-links';
 import {
   findLinkAndFootnoteDefinitions,
@@ -96,7 +96,7 @@ interface MarkdownPieceProps extends TextPiece {
   goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistenceCheck | undefined;
-  links: LinkRegistry;
+  links: MarkdownLinkRegistry;
 }
 
 const MarkdownPiece = memo(function MarkdownPiece({
@@ -120,8 +120,8 @@ const MarkdownPiece = memo(function MarkdownPiece({
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const linksOfPiece = useNewlineSeparatedLinks(index, tree, existingPaths, links);
-  const linksWithSameName = useAmbiguousLinks(linksOfPiece, links);
+  const linksOfPiece = useRegisterMarkdownLinks(index, tree, existingPaths, links);
+  const linksWithSameName = useLinksWithDuplicateNames(linksOfPiece, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
@@ -140,7 +140,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         remarkPlugins={[
           createSkipParsingPlugin(tree),
           createImageToLinkPlugin(showsPictures),
-          ...(goesOn ? [styleRestOfSplitBlock] : []),
+          ...(goesOn ? [createMarkdownPluginForSplitParagraph] : []),
           ...(indent > 0 ? [createSplitListItemPlugin(indent > 2)] : []),
           ...(columns ? [createTableColumnWidthsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
@@ -225,7 +225,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     () => [false, ...pieces.map(({ text }) => endsWithinParagraphOrList(text))],
     [pieces],
   );
-  const links = useLinkRegistry();
+  const links = useMarkdownLinksByName();
   const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countPiecesToRenderLater(pieces)));
 
   const className = classNames(

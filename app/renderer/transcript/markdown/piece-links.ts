@@ -8,7 +8,7 @@ import { getLinkNameAndTarget } from './smart-link-labels';
 /** The links in a text, grouped by their short name and then by the file or repository to which they lead. */
 type LinksByName = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
-export interface LinkRegistry {
+export interface MarkdownLinkRegistry {
   linksByName: LinksByName;
   registerLinksOfPiece(piece: number, links: string): void;
 }
@@ -27,7 +27,7 @@ function groupLinksByName(links: readonly string[]): LinksByName {
   return linksByName;
 }
 
-export function useLinkRegistry(): LinkRegistry {
+export function useMarkdownLinksByName(): MarkdownLinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
   const registerLinksOfPiece = useCallback((piece: number, links: string) => {
     setLinksByPiece((known) => {
@@ -51,11 +51,11 @@ export function useLinkRegistry(): LinkRegistry {
  * because they are shown as links. Also registers all these links, so that other pieces can detect links with the same
  * name.
  */
-export function useNewlineSeparatedLinks(
+export function useRegisterMarkdownLinks(
   pieceIndex: number,
   parsedMarkdown: Root,
   existingFilePaths: ReadonlySet<string>,
-  { registerLinksOfPiece }: LinkRegistry,
+  { registerLinksOfPiece }: MarkdownLinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingFilePaths);
@@ -75,9 +75,9 @@ export function useNewlineSeparatedLinks(
  * Finds which of the given links have the same short name as another link in the text, such as "a/index.ts" and
  * "b/index.ts". Returns these links, and the other links with the same name.
  */
-export function useAmbiguousLinks(
+export function useLinksWithDuplicateNames(
   newlineSeparatedLinks: string,
-  { linksByName }: LinkRegistry,
+  { linksByName }: MarkdownLinkRegistry,
 ): string[] {
   // Joins the links to a string. A new array would render this part of the answer again, even if it contained the same
   // links.

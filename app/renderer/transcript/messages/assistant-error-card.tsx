@@ -7,7 +7,7 @@ import type { AssistantErrorInfo } from './assistant-error';
 import {
   type AssistantErrorAction,
   assistantErrorCopy,
-  getAssistantErrorTone,
+  getAssistantErrorSeverity,
 } from './assistant-error-copy';
 import './assistant-error-card.css';
 
@@ -111,7 +111,7 @@ export function AssistantErrorCard({
       className="assistant-error-card"
       title={title}
       description={description}
-      tone={getAssistantErrorTone(parsed)}
+      tone={getAssistantErrorSeverity(parsed)}
       loading={isRetrying}
       onDismiss={onDismiss}
       action={primary && { ...primary, variant: 'primary', size: 'sm' }}

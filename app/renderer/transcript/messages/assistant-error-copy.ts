@@ -24,7 +24,7 @@ const WARNINGS: ReadonlySet<AssistantErrorCode> = new Set([
   'model_unavailable',
 ]);
 
-export const getAssistantErrorTone = ({ code }: AssistantErrorInfo) =>
+export const getAssistantErrorSeverity = ({ code }: AssistantErrorInfo) =>
   WARNINGS.has(code) ? 'warning' : 'error';
 
 function resetTimeOf(resetAt: number | undefined): string | null {

@@ -6,7 +6,7 @@ import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import { type AssistantErrorCode, assistantErrorFromText } from './assistant-error';
 import { AssistantErrorCard } from './assistant-error-card';
-import { assistantErrorCopy, getAssistantErrorTone } from './assistant-error-copy';
+import { assistantErrorCopy, getAssistantErrorSeverity } from './assistant-error-copy';
 
 const SECRET = `sk-proj-${'a1B2'.repeat(8)}`;
 const parseAnswerError = (errorText: string) =>
@@ -116,7 +116,7 @@ it.each([
 it('mentions no provider if the error’s text contains no known provider', () => {
   const copyOf = (errorText: string) => {
     const info = parseAnswerError(errorText);
-    return info && `${assistantErrorCopy(info).title}, ${getAssistantErrorTone(info)}`;
+    return info && `${assistantErrorCopy(info).title}, ${getAssistantErrorSeverity(info)}`;
   };
   expect(copyOf('429')).toBe('The provider rate limit reached, warning');
   expect(copyOf('401')).toBe('Provider rejected the API key, error');

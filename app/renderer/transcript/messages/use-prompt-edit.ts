@@ -2,10 +2,10 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { promptEdits } from './prompt-edits';
 
 /** Manages the edit of an earlier prompt. When the edit is closed, the focus returns to the button that opens it. */
-export function usePromptEdit(editKey: string) {
+export function useSentPromptEditor(promptKey: string) {
   const { subscribe, textAt, isLeaving, keep, send } = promptEdits;
-  const text = useSyncExternalStore(subscribe, () => textAt(editKey));
-  const isSending = useSyncExternalStore(subscribe, () => isLeaving(editKey));
+  const text = useSyncExternalStore(subscribe, () => textAt(promptKey));
+  const isSending = useSyncExternalStore(subscribe, () => isLeaving(promptKey));
   const [isOpenedHere, setOpenedHere] = useState(false);
   const isOpen = text !== null;
   const wasOpen = useRef(isOpen);
@@ -22,10 +22,10 @@ export function usePromptEdit(editKey: string) {
     openButton,
     open(content: string) {
       setOpenedHere(true);
-      keep(editKey, content);
+      keep(promptKey, content);
     },
-    change: (newText: string) => keep(editKey, newText),
-    close: () => keep(editKey, null),
-    send: (resubmit: (text: string) => Promise<void>) => send(editKey, text ?? '', resubmit),
+    change: (newText: string) => keep(promptKey, newText),
+    close: () => keep(promptKey, null),
+    send: (resubmit: (text: string) => Promise<void>) => send(promptKey, text ?? '', resubmit),
   };
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { delayUpdatesForAnswerText } from '../../conversation/thread/frame-queue';
+import { delayQueuedUpdatesWhileTextRenders } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -43,7 +43,7 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
       lastRevealed = visibleText;
       setRevealed(visibleText);
       // Delays all updates except the answer's text, so that they aren't rendered in the same frame as that text.
-      delayUpdatesForAnswerText();
+      delayQueuedUpdatesWhileTextRenders();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

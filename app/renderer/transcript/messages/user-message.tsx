@@ -10,7 +10,7 @@ import { formatFullTimestamp, formatMessageTimestamp } from './message-timestamp
 import { PromptBody } from './prompt-body';
 import { promptEdits } from './prompt-edits';
 import { useTranscriptActions } from './transcript-actions';
-import { usePromptEdit } from './use-prompt-edit';
+import { useSentPromptEditor } from './use-prompt-edit';
 import { UserMessageAttachments, UserMessagePills } from './user-message-attachments';
 import { UserMessageEditor } from './user-message-editor';
 import './user-message.css';
@@ -50,7 +50,7 @@ export function UserMessage({ row }: { row: UserTranscriptRow }) {
   const { resolvePromptAuthor, ...actions } = useTranscriptActions();
   const onResubmitMessage = row.isWaiting ? undefined : actions.onResubmitMessage;
   const group = useRef<HTMLDivElement>(null);
-  const editing = usePromptEdit(promptEdits.placeOf(turnId, actions.conversationId));
+  const editing = useSentPromptEditor(promptEdits.placeOf(turnId, actions.conversationId));
   const isEditing = editing.text !== null && onResubmitMessage !== undefined;
   const author = resolvePromptAuthor?.(row.authorId);
   const edit = onResubmitMessage && (() => editing.open(content));

@@ -22,7 +22,7 @@ import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HighlightedKeyContext } from './highlighted-key';
 import { createKeepReadingPosition, KeepReadingPositionContext } from './keep-reading-position';
-import { createRowMeasurer, estimateRowHeight, type RowVirtualizer } from './row-heights';
+import { createMessageHeightTracker, estimateRowHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
 import './chat-message-list.css';
 
@@ -218,7 +218,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const latestRow = messages.at(-1);
   const isGrowing = useLatest(latestRow?.type === 'ai' && latestRow.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
-  const [heights] = useState(createRowMeasurer);
+  const [heights] = useState(createMessageHeightTracker);
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);

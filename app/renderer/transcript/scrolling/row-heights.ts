@@ -33,7 +33,7 @@ function hasKnownRow(
 }
 
 /** Measures rows, and decides whether the transcript has to scroll when a row's height changes. */
-export function createRowMeasurer() {
+export function createMessageHeightTracker() {
   const measured = new WeakSet<HTMLElement>();
   let isFirstMeasure = false;
   /** Whether the row that is being measured was added above rows that were already on the page. */

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { GuestRequest, PageContents } from '../../contents';
+import type { PageContents, WebviewRequest } from '../../contents';
 import type { MessageFromGuestElement, MessageToGuestElement } from '../../guest-messages';
 import type { ShellSession } from '../../session';
 import type { GuestScript, OverlayView } from '../../window';
@@ -70,7 +70,7 @@ export function createGuestPageService(options: GuestPageServiceOptions): GuestP
     let display: GuestDisplay | null = null;
     const sendFrame = (frame: MessageToGuestElement) => stream.send(JSON.stringify(frame));
 
-    const attach = async ({ source, partition, allowsPopups }: GuestRequest) => {
+    const attach = async ({ source, partition, allowsPopups }: WebviewRequest) => {
       if (host.refusesGuest({ source, partition, allowsPopups })) {
         sendFrame({ kind: 'refused' });
         return;

@@ -13,7 +13,7 @@ import { opensExternalProgram } from '../../guest-messages';
 import { removeStaleProfileLock } from '../stale-profile-lock';
 import { toHeaderEntries } from '../window-requests';
 import type { GuestSession } from './guest-session';
-import { setWebSocketHeaders } from './web-socket-headers';
+import { installWebSocketHeaderExtension } from './web-socket-headers';
 
 /** The methods of a guest page that `GuestBrowser` calls. */
 export interface GuestPage {
@@ -223,7 +223,11 @@ export class GuestBrowser {
     // Sets headers only for partitions with storage. Partitions without storage share one browser, so headers for one
     // of these partitions would also apply to the pages of the others.
     if (headers.length === 0 || !session.isPersistent) return;
-    await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
+    await installWebSocketHeaderExtension(
+      this.connection,
+      join(this.profileFolder, 'socket-headers'),
+      headers,
+    );
   }
 
   private async intercept(): Promise<void> {

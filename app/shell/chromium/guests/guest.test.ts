@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events';
 import { expect, it, vi } from 'vitest';
-import { createFakeShell } from '../../fake';
+import { createFakeDesktopShell } from '../../fake';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
 it("closing an embedded web page while the page is still opening also closes the page's Chromium tab", async () => {
-  const { theme } = createFakeShell();
+  const { theme } = createFakeDesktopShell();
   const listeners = new Set<symbol>();
   const on = () => {
     const listener = Symbol();
@@ -27,7 +27,7 @@ it("closing an embedded web page while the page is still opening also closes the
 });
 
 it("if an embedded web page doesn't respond, another address is loaded only after the page's process has ended", async () => {
-  const { theme } = createFakeShell();
+  const { theme } = createFakeDesktopShell();
   const events = new EventEmitter();
   const asked: string[] = [];
   let answer = () => {};

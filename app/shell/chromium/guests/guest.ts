@@ -28,7 +28,7 @@ import {
   type PointerMessage,
   type SelectBox,
 } from '../../guest-messages';
-import type { ShellImage, ShellImages } from '../../images';
+import type { ShellImage, ShellImageDecoder } from '../../images';
 import type { ShellDialogs, ShellTheme } from '../../system';
 import { ChromiumContents, removeFragment } from '../contents';
 import { FileChoosers } from './file-choosers';
@@ -39,10 +39,10 @@ import { GuestIsolatedWorld, getIsolatedWorldName } from './guest-isolated-world
 import type { GuestSession } from './guest-session';
 import { HangDetector } from './hang-detector';
 import { InputQueue } from './input-queue';
-import { findKeyByName } from './key-names';
+import { getKeyboardKey } from './key-names';
 
 export interface GuestOptions {
-  images: ShellImages;
+  images: ShellImageDecoder;
   channels: ChannelTable;
   theme: ShellTheme;
   dialogs: Pick<ShellDialogs, 'chooseFiles'>;
@@ -378,7 +378,7 @@ export class ChromiumGuest
       await this.input.send('Input.dispatchKeyEvent', { type: 'char', text: input.key, modifiers });
       return;
     }
-    const { key, code, keyCode } = findKeyByName(input.key);
+    const { key, code, keyCode } = getKeyboardKey(input.key);
     await this.input.send('Input.dispatchKeyEvent', {
       type: input.type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findKeyByName } from './key-names';
+import { getKeyboardKey } from './key-names';
 
 it.each([
   ['Up', 'ArrowUp', 'ArrowUp', 38],
@@ -12,8 +12,8 @@ it.each([
   ['F12', 'F12', 'F12', 123],
   ['é', 'é', '', 0],
 ])(
-  'findKeyByName converts "%s" to the KeyboardEvent key "%s" (code "%s", key code %i)',
+  'getKeyboardKey converts "%s" to the KeyboardEvent key "%s" (code "%s", key code %i)',
   (name, key, code, keyCode) => {
-    expect(findKeyByName(name)).toEqual({ key, code, keyCode });
+    expect(getKeyboardKey(name)).toEqual({ key, code, keyCode });
   },
 );

@@ -1,11 +1,11 @@
 /** The properties that describe a key in the browser's keyboard events. */
-export interface NamedKey {
+export interface KeyboardKey {
   key: string;
   code: string;
   keyCode: number;
 }
 
-const NAMED_KEYS: Record<string, NamedKey> = {
+const NAMED_KEYS: Record<string, KeyboardKey> = {
   Backspace: { key: 'Backspace', code: 'Backspace', keyCode: 8 },
   Tab: { key: 'Tab', code: 'Tab', keyCode: 9 },
   Enter: { key: 'Enter', code: 'Enter', keyCode: 13 },
@@ -25,15 +25,16 @@ const NAMED_KEYS: Record<string, NamedKey> = {
 
 const ALIASES: Record<string, string> = { Esc: 'Escape', Return: 'Enter', ' ': 'Space' };
 
-export function findKeyByName(name: string): NamedKey {
-  const namedKey = NAMED_KEYS[ALIASES[name] ?? name.replace(/^Arrow/, '')];
+export function getKeyboardKey(keyName: string): KeyboardKey {
+  const namedKey = NAMED_KEYS[ALIASES[keyName] ?? keyName.replace(/^Arrow/, '')];
   if (namedKey) return namedKey;
-  const upper = name.toUpperCase();
+  const upper = keyName.toUpperCase();
   if (/^[A-Z]$/.test(upper)) {
-    return { key: name.toLowerCase(), code: `Key${upper}`, keyCode: upper.charCodeAt(0) };
+    return { key: keyName.toLowerCase(), code: `Key${upper}`, keyCode: upper.charCodeAt(0) };
   }
-  if (/^\d$/.test(name)) return { key: name, code: `Digit${name}`, keyCode: name.charCodeAt(0) };
-  const functionKey = /^F(\d{1,2})$/.exec(name)?.[1];
-  if (functionKey) return { key: name, code: name, keyCode: 111 + Number(functionKey) };
-  return { key: name, code: '', keyCode: 0 };
+  if (/^\d$/.test(keyName))
+    return { key: keyName, code: `Digit${keyName}`, keyCode: keyName.charCodeAt(0) };
+  const functionKey = /^F(\d{1,2})$/.exec(keyName)?.[1];
+  if (functionKey) return { key: keyName, code: keyName, keyCode: 111 + Number(functionKey) };
+  return { key: keyName, code: '', keyCode: 0 };
 }

@@ -44,16 +44,16 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
  * Sets the headers that a browser sends with its WebSocket requests. Installs an extension in `extensionFolder` for
  * this purpose, because the debugging pipe can't change these requests.
  */
-export async function setWebSocketHeaders(
-  connection: ProtocolConnection,
+export async function installWebSocketHeaderExtension(
+  browserConnection: ProtocolConnection,
   extensionFolder: string,
-  entries: WebSocketHeaders[],
+  headersToSet: WebSocketHeaders[],
 ): Promise<void> {
   await mkdir(extensionFolder, { recursive: true });
   await writeFile(join(extensionFolder, 'manifest.json'), JSON.stringify(MANIFEST));
   await writeFile(
     join(extensionFolder, 'rules.json'),
-    JSON.stringify(createWebSocketHeaderRules(entries)),
+    JSON.stringify(createWebSocketHeaderRules(headersToSet)),
   );
-  await connection.send('Extensions.loadUnpacked', { path: extensionFolder });
+  await browserConnection.send('Extensions.loadUnpacked', { path: extensionFolder });
 }

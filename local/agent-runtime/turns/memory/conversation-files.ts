@@ -47,18 +47,18 @@ export const listAttachedFileNames = (
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
-export function replaceFilesWithPlaceholders(
-  entries: readonly MemoryEntry[],
-  remark: string,
-  begin = 0,
-  end = entries.length,
+export function replaceAttachmentsWithPlaceholders(
+  conversationEntries: readonly MemoryEntry[],
+  reasonForRemoval: string,
+  startIndex = 0,
+  endIndex = conversationEntries.length,
 ): MemoryEntry[] {
   const replaceFile = (part: Part): Part => {
     if (!isFile(part)) return part;
-    return { type: 'text', text: `[${part.filename ?? 'A picture'} ${remark}]` };
+    return { type: 'text', text: `[${part.filename ?? 'A picture'} ${reasonForRemoval}]` };
   };
-  return entries.map((entry, index) => {
-    const isInRange = index >= begin && index < end;
+  return conversationEntries.map((entry, index) => {
+    const isInRange = index >= startIndex && index < endIndex;
     if (!isInRange || filesOf(entry).length === 0) return entry;
     return withParts(entry, partsOf(entry).map(replaceFile));
   });
@@ -86,5 +86,10 @@ export function removeOldestFilesIfConversationIsTooLarge(
     characters -= sum(sizes);
     firstKeptIndex++;
   }
-  return replaceFilesWithPlaceholders(entries, 'was left out to make room.', 0, firstKeptIndex);
+  return replaceAttachmentsWithPlaceholders(
+    entries,
+    'was left out to make room.',
+    0,
+    firstKeptIndex,
+  );
 }

@@ -1,5 +1,5 @@
 import type { ProviderFailure } from '../../models/provider-failure';
-import { listAttachedFileNames, replaceFilesWithPlaceholders } from './conversation-files';
+import { listAttachedFileNames, replaceAttachmentsWithPlaceholders } from './conversation-files';
 import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 
@@ -28,7 +28,7 @@ export class RefusedFiles {
     this.#names.push(...names);
     this.#sentence ||= details.sentence ? ` It says: “${details.sentence}”` : '';
     await this.memory.replace(
-      replaceFilesWithPlaceholders(
+      replaceAttachmentsWithPlaceholders(
         entries,
         'was left out: the model’s provider refused it.',
         begin,

@@ -8,7 +8,7 @@ import {
 } from '../../contract/annotations';
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { ElementIdentifier } from '../tools/remembered-elements';
-import { readTruncatedLabelOrText as wordsOnPage } from '../tools/short-text';
+import { getShortElementDescription as wordsOnPage } from '../tools/short-text';
 import { Visibility } from '../tools/visibility';
 import { findBySelector, selectorFor } from './element-selector';
 import { FrameShields } from './frame-shields';

@@ -1,4 +1,4 @@
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 
 /** All events of a click, in the order in which the browser dispatches them. */
 const EVENTS = [
@@ -13,7 +13,7 @@ const EVENTS = [
 ] as const;
 /**
  * Clicks are unblocked after this time at the latest, so that the user's own clicks work again even if
- * `unblockClicksAndDescribeWrongElement` is never called.
+ * `unblockClicksAndDescribeObstacle` is never called.
  */
 const MAX_GUARD_MS = 2000;
 
@@ -35,16 +35,17 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
     const path = event.composedPath();
     wrongElement ??= path.includes(expectedElement)
       ? ''
-      : getAutomationEngine().previewNode(path[0] as Node);
+      : getPageAutomationEngine().previewNode(path[0] as Node);
     // Detects that the page has replaced the element with an identical copy since `mousedown`.
     if (
       event.type === 'pointerup' &&
       isConnectedAfterMouseDown &&
       !path.includes(expectedElement)
     ) {
-      const preview = getAutomationEngine().previewNode(expectedElement);
+      const preview = getPageAutomationEngine().previewNode(expectedElement);
       wasReplaced = path.some(
-        (node) => node instanceof Element && getAutomationEngine().previewNode(node) === preview,
+        (node) =>
+          node instanceof Element && getPageAutomationEngine().previewNode(node) === preview,
       );
     }
     if (!wrongElement) return;
@@ -67,4 +68,4 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
   };
 }
 
-export const unblockClicksAndDescribeWrongElement = (): string => end();
+export const unblockClicksAndDescribeObstacle = (): string => end();

@@ -1,4 +1,4 @@
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { getLabels, isCodeEditor, isField } from './fields';
 import { elementAt, getRenderedParent, isWithin } from './page-tree';
 import type { Visibility } from './visibility';
@@ -58,7 +58,7 @@ const getCenters = (element: Element): Place[] => [
 ];
 
 export const isClickPossibleAt = (place: Place, element: Element) =>
-  getAutomationEngine().expectHitTarget(place, element) === 'done';
+  getPageAutomationEngine().expectHitTarget(place, element) === 'done';
 
 const getLeftEdge = (element: Element): Place => {
   const { left, top, height } = element.getBoundingClientRect();
@@ -145,6 +145,6 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
   if (!middle || !isInView(middle)) return 'The element is off-screen.';
   const above = elementAt(middle);
   return above
-    ? `${getAutomationEngine().previewNode(above)} covers it.`
+    ? `${getPageAutomationEngine().previewNode(above)} covers it.`
     : 'A click would not hit any element.';
 }

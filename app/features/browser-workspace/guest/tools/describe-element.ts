@@ -1,7 +1,7 @@
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { findAriaLabels, getLabels } from './fields';
 import type { ElementLocation } from './locate-element';
-import { readTruncatedLabelOrText } from './short-text';
+import { getShortElementDescription } from './short-text';
 import type { Visibility } from './visibility';
 
 const MAX_ATTRIBUTE_LENGTH = 120;
@@ -75,7 +75,7 @@ export function describeElementForAgent(
   visibility: Visibility,
 ): ElementDescription | 'too-long' {
   if (location.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
-  const textOf = (each: Element) => readTruncatedLabelOrText(each, visibility);
+  const textOf = (each: Element) => getShortElementDescription(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);
   const labels = getLabels(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
@@ -90,7 +90,7 @@ export function describeElementForAgent(
     tag: element.localName,
     description,
     ...(needsRowName && { row: containingRowName }),
-    enabled: getAutomationEngine().elementState(element, 'enabled').matches,
+    enabled: getPageAutomationEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: location.selector,
     exact: true,

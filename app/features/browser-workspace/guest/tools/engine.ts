@@ -20,14 +20,14 @@ declare global {
   var __vostrelEngine: AutomationEngine;
 }
 
-export const getAutomationEngine = (): AutomationEngine => globalThis.__vostrelEngine;
+export const getPageAutomationEngine = (): AutomationEngine => globalThis.__vostrelEngine;
 
 const isInOverlay = (element: Element) =>
   element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
 export function findElementsBySelector(selector: string): Element[] {
-  const parsed = getAutomationEngine().parseSelector(selector);
-  return getAutomationEngine()
+  const parsed = getPageAutomationEngine().parseSelector(selector);
+  return getPageAutomationEngine()
     .querySelectorAll(parsed, document)
     .filter((found) => !isInOverlay(found));
 }

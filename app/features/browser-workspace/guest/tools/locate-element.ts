@@ -1,4 +1,4 @@
-import { findElementsBySelector, getAutomationEngine } from './engine';
+import { findElementsBySelector, getPageAutomationEngine } from './engine';
 
 export interface ElementLocation {
   selector: string;
@@ -9,7 +9,7 @@ export interface ElementLocation {
 
 function generateSelector(element: Element): { selector: string; elements: Element[] } {
   try {
-    return getAutomationEngine().generateSelector(element, {
+    return getPageAutomationEngine().generateSelector(element, {
       testIdAttributeName: 'data-testid',
       noText: true,
       omitInternalEngines: true,

@@ -4,12 +4,12 @@
  */
 import type { PageTools } from '../../contract/page-tools';
 import { readFieldValueIfDifferent } from './check-typed-text';
-import { unblockClicksAndDescribeWrongElement } from './click-guard';
+import { unblockClicksAndDescribeObstacle } from './click-guard';
 import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
-import { restoreElementsFromSnapshots } from './remembered-elements';
+import { restorePageElementsFromSnapshots } from './remembered-elements';
 import { selectOptions } from './select-options';
-import { setValue } from './set-value';
+import { setFormFieldValue } from './set-value';
 import { snapshot } from './snapshot';
 
 declare global {
@@ -18,12 +18,12 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: restoreElementsFromSnapshots,
+  recall: restorePageElementsFromSnapshots,
   probe: probeLocator,
-  endPress: unblockClicksAndDescribeWrongElement,
+  endPress: unblockClicksAndDescribeObstacle,
   readBack: readFieldValueIfDifferent,
   select: selectOptions,
-  setValue,
+  setValue: setFormFieldValue,
   paste: pasteIntoFocusedField,
   readiness: () => ({
     readyState: document.readyState,

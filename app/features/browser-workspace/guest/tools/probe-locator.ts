@@ -2,7 +2,7 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { blockNextClickOnOtherElements } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import {
   getLabels,
   isCodeEditor,
@@ -62,7 +62,7 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
   const described: ProbedElement = {
     visible,
     offered: visible || hasVisibleLabel(),
-    enabled: getAutomationEngine().elementState(element, 'enabled').matches,
+    enabled: getPageAutomationEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: isDateTimeColorOrRangeInput(element),
@@ -100,7 +100,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   const probe = { matchCount: matches.length, visibleCount, lost, error: '' };
   if (!element) return { ...probe, selected: null };
 
-  const isDisabled = () => !getAutomationEngine().elementState(element, 'enabled').matches;
+  const isDisabled = () => !getPageAutomationEngine().elementState(element, 'enabled').matches;
   // Some forms enable a button only after the edited field has lost the focus.
   if (request.leavesField && isDisabled()) blurFocusedField();
   // Giving the focus to a long list must not scroll to its middle, because this would undo the effect of an earlier

@@ -71,7 +71,7 @@ const isVisible = (element: Element) =>
     .some((each) => (each as HTMLElement).offsetParent?.clientWidth !== 1);
 
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
-export function readTextOfSurroundingCalendar(element?: Element | null): string {
+export function readDaysOfCalendarAroundElement(element?: Element | null): string {
   const calendar = element?.closest(CALENDARS);
   const days =
     calendar?.localName === 'table'
@@ -85,7 +85,7 @@ export function readTextOfSurroundingCalendar(element?: Element | null): string 
 /** Returns whether a button is in a calendar header that contains only buttons, all with different labels. */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
-  if (!header || !readTextOfSurroundingCalendar(header.nextElementSibling?.querySelector('td')))
+  if (!header || !readDaysOfCalendarAroundElement(header.nextElementSibling?.querySelector('td')))
     return false;
   const buttons = [...header.querySelectorAll('button[aria-label]')];
   const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
@@ -100,7 +100,8 @@ function getElementAndAncestors(element: Element): Element[] {
 }
 
 function rowHeightOf(element: Element): number {
-  const isDay = /^\d{1,2}$/.test(textOf(element)) && readTextOfSurroundingCalendar(element) !== '';
+  const isDay =
+    /^\d{1,2}$/.test(textOf(element)) && readDaysOfCalendarAroundElement(element) !== '';
   const height = getElementAndAncestors(element).findIndex((box) =>
     box.matches(isDay ? CALENDARS : ROWS),
   );
@@ -126,7 +127,7 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const boxOf = (element: Element) =>
     getElementAndAncestors(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
-    const month = height > 0 && box.matches(CALENDARS) ? readTextOfSurroundingCalendar(box) : '';
+    const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const readTexts = (without?: Set<Element>) =>
@@ -183,7 +184,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the elements of the last snapshot as JSON, for `restoreElementsFromSnapshots`. */
+  /** Returns the elements of the last snapshot as JSON, for `restorePageElementsFromSnapshots`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -226,7 +227,7 @@ export class ElementIdentifier {
   }
 }
 
-export function restoreElementsFromSnapshots(snapshotsAsJson: readonly string[]): void {
+export function restorePageElementsFromSnapshots(snapshotsAsJson: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   const isReloaded = entry?.type === 'reload';
   for (const snapshot of snapshotsAsJson) {

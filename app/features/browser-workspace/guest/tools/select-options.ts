@@ -1,5 +1,5 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { blurFocusedField } from './focused-field';
 import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
@@ -18,7 +18,7 @@ const isEnabled = (option: HTMLOptionElement) => {
 
 const isUsable = (select: HTMLSelectElement) =>
   new Visibility().visibleElement(select) &&
-  getAutomationEngine().elementState(select, 'enabled').matches;
+  getPageAutomationEngine().elementState(select, 'enabled').matches;
 
 /** Returns all matching options for each requested value or label. */
 function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRequest) {

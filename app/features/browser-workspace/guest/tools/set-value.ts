@@ -1,5 +1,5 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { isDateTimeColorOrRangeInput, isEditable } from './fields';
 import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
@@ -34,7 +34,7 @@ function explain({ type, min, max }: HTMLInputElement): string {
 }
 
 /** Sets the value of a field that ignores typed text, such as a slider. */
-export function setValue(request: ValueRequest): PageOutcome {
+export function setFormFieldValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;
   const { matches, element: field, lost } = findElements(request);
   const matchCount = matches.length;
@@ -55,7 +55,7 @@ export function setValue(request: ValueRequest): PageOutcome {
     field.isConnected &&
     isEditable(field) &&
     new Visibility().visibleElement(field) &&
-    getAutomationEngine().elementState(field, 'enabled').matches;
+    getPageAutomationEngine().elementState(field, 'enabled').matches;
   if (!isUsable()) return pending(matchCount);
   const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
   if (!isToolCallAllowedToEditPage(token)) return cancelled();

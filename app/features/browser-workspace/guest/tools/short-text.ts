@@ -41,7 +41,7 @@ function readText(element: Element, visibility: Visibility): string {
 }
 
 /** Returns a short text for an element, such as its label or content, but never what the user has typed into it. */
-export function readTruncatedLabelOrText(element: Element, visibility: Visibility): string {
+export function getShortElementDescription(element: Element, visibility: Visibility): string {
   const name = element.getAttribute('aria-label') || element.getAttribute('placeholder');
   const title = element.getAttribute('title') ?? '';
   const own = () => {

@@ -1,7 +1,7 @@
 import type { PageReading } from '../../contract/page-tools';
 import { describeElementForAgent } from './describe-element';
 import { collectDistinctTexts } from './element-texts';
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { findOpenOverlays } from './open-layers';
@@ -9,10 +9,10 @@ import { getRenderedChildren, isWithin } from './page-tree';
 import {
   discardElementReferencesFromPreviousPages,
   ElementIdentifier,
-  readTextOfSurroundingCalendar,
+  readDaysOfCalendarAroundElement,
 } from './remembered-elements';
 import { findVisibleElementsInScrolledContainers } from './scrolled-parts';
-import { readTruncatedLabelOrText } from './short-text';
+import { getShortElementDescription } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
@@ -89,8 +89,8 @@ class PageReader {
   private hasFrames = false;
 
   read(scope: string, first: readonly Element[] = []): PageReading {
-    const roots = getAutomationEngine().querySelectorAll(
-      getAutomationEngine().parseSelector(`css=${scope}`),
+    const roots = getPageAutomationEngine().querySelectorAll(
+      getPageAutomationEngine().parseSelector(`css=${scope}`),
       document,
     );
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
@@ -168,11 +168,11 @@ class PageReader {
   private findElementToList(element: Element): Element | null {
     if (!element.matches(LISTED) || !this.visibility.visibleElement(element)) return null;
     if (element.matches(PARTS_OF_TABLES) && hasOnlyControls(element)) return null;
-    if (element.matches(DAY) && !readTextOfSurroundingCalendar(element)) return null;
+    if (element.matches(DAY) && !readDaysOfCalendarAroundElement(element)) return null;
     if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
     // Skips hidden fields, which libraries create for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;
-    if (element.matches(LIVE_REGIONS) && !readTruncatedLabelOrText(element, this.visibility))
+    if (element.matches(LIVE_REGIONS) && !getShortElementDescription(element, this.visibility))
       return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;

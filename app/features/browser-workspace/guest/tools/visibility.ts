@@ -1,6 +1,6 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { getCenter, isClickPossibleAt, isInView } from './click-point';
-import { getAutomationEngine } from './engine';
+import { getPageAutomationEngine } from './engine';
 import { hasEditContext, isField } from './fields';
 import { getRenderedParent } from './page-tree';
 
@@ -70,7 +70,7 @@ export class Visibility {
     if (drawn === 'transparent' && !isClickable(element)) return false;
     // An empty code editor counts as visible, although its element may have no width.
     return (
-      hasEditContext(element) || getAutomationEngine().elementState(element, 'visible').matches
+      hasEditContext(element) || getPageAutomationEngine().elementState(element, 'visible').matches
     );
   }
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import { createFakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../shell/fake';
 import type { FakeGuest, FakePage } from '../../../../shell/fake/contents';
 import { FakeImage } from '../../../../shell/fake/images';
 import type { BrowserAnnotationResult } from '../../contract/annotations';
@@ -18,7 +18,7 @@ let guest: FakeGuest;
 let service: BrowserAnnotationService;
 
 beforeEach(async () => {
-  host = createFakeShell().windows.create({ title: '', width: 1200, height: 800 }).contents;
+  host = createFakeDesktopShell().windows.create({ title: '', width: 1200, height: 800 }).contents;
   guest = host.attachGuest({ partition: 'p' }) as FakeGuest;
   service = new BrowserAnnotationService({ resolveActiveGuest: async () => guest });
   service.followGuest('w', 't', guest, 'registered');

@@ -25,7 +25,7 @@ export function clearLoadError(tab: BrowserTabRecord): void {
 }
 
 /** Resets the properties that depend on a guest page, after the tab has lost it. */
-export function resetGuestPageState(tab: BrowserTabRecord): void {
+export function resetEmbeddedPageState(tab: BrowserTabRecord): void {
   tab.viewReady = false;
   tab.isLoading = false;
   tab.hasDocument = false;
@@ -35,7 +35,7 @@ export function resetGuestPageState(tab: BrowserTabRecord): void {
 }
 
 export function resetTabToBlank(tab: BrowserTabRecord): void {
-  resetGuestPageState(tab);
+  resetEmbeddedPageState(tab);
   clearLoadError(tab);
   tab.url = '';
   tab.title = NEW_TAB_TITLE;

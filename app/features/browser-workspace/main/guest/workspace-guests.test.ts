@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually } from '../../../../../tests/eventually';
-import { createFakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../shell/fake';
 import type { FakeGuest, FakePage } from '../../../../shell/fake/contents';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { GuestPageOwner } from '../guest-contract';
@@ -26,7 +26,7 @@ function createTab(tabId: string, url: string): BrowserTabRecord {
 }
 
 function openBrowser() {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const page = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 }).contents;
   const tab = createTab('tab_1', 'https://example.com/');
   const blankTab = createTab('tab_2', '');

@@ -22,7 +22,7 @@ import { syncTabWithGuestPage } from './sync-tab-with-guest';
 import { TabLoader } from './tab-loader';
 import {
   recordLoadFailure,
-  resetGuestPageState,
+  resetEmbeddedPageState,
   resetTabToBlank,
   touch,
   updateTabFromGuestPage,
@@ -305,7 +305,7 @@ class Guests implements GuestPageRegistry {
     const workspace = this.owner.getWorkspace(workspaceId);
     if (!workspace) return;
     const tab = workspace.tabs.find((each) => each.tabId === tabId);
-    if (tab) resetGuestPageState(tab);
+    if (tab) resetEmbeddedPageState(tab);
     touch(workspace);
     if (!tells) return;
     this.owner.schedulePersist();

@@ -6,7 +6,7 @@ import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/age
 import type { PreviewRuntimeState } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { findFreePort } from '../../../../../base/node/free-port';
 import { eventually } from '../../../../../tests/eventually';
-import { createFakeShell, type FakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../../../shell/fake';
 import type { BrowserError } from '../../contract/browser-url';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createPreviewToolDefinitions } from './preview-tool-definitions';
@@ -15,12 +15,12 @@ const SERVER = `require('node:http').createServer((_, response) => response.end(
 
 let folder: string;
 let service: BrowserWorkspaceService;
-let dialogs: FakeShell['dialogs'];
+let dialogs: FakeDesktopShell['dialogs'];
 
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'preview-tools-')));
   mkdirSync(join(folder, 'shop'));
-  const { images, sessions, ...shell } = createFakeShell();
+  const { images, sessions, ...shell } = createFakeDesktopShell();
   dialogs = shell.dialogs;
   service = new BrowserWorkspaceService({
     userDataPath: folder,

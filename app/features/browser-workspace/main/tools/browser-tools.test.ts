@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { createFakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../shell/fake';
 import { BrowserWorkspaceService } from '../browser-workspace-service';
 import { createBrowserToolDefinitions } from './tool-definitions';
 
@@ -13,7 +13,7 @@ let service: BrowserWorkspaceService;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'browser-tools-'));
   await mkdir(join(folder, 'shop'));
-  const { images, sessions, dialogs } = createFakeShell();
+  const { images, sessions, dialogs } = createFakeDesktopShell();
   service = new BrowserWorkspaceService({
     userDataPath: folder,
     images,

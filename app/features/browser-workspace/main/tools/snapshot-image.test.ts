@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ShellImage } from '../../../../shell';
-import { createFakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../shell/fake';
 import type { FakeGuest } from '../../../../shell/fake/contents';
 import { ActionTimeLimit } from './action-time';
 import { captureSnapshotImage } from './snapshot-image';
@@ -24,7 +24,7 @@ let guest: FakeGuest;
 let capture: (picture: ShellImage, isSame?: boolean) => Promise<string>;
 
 beforeEach(() => {
-  const page = createFakeShell().windows.create({ title: '', width: 1, height: 1 }).contents;
+  const page = createFakeDesktopShell().windows.create({ title: '', width: 1, height: 1 }).contents;
   guest = page.attachGuest({ partition: 'persist:a' }) as FakeGuest;
   capture = async (picture, isSame = true) => {
     guest.picture = picture;

@@ -23,7 +23,7 @@ import { createProjectFolder } from './create-project-folder';
 import { createRepositoryInChosenFolder } from './create-repository-in-folder';
 import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
-import { pickProjectFolder } from './pick-project-folder';
+import { letUserChooseProjectFolder } from './pick-project-folder';
 import { ACCESS_CHANGED, assertHasRepository, initializeProjectGit } from './project-git';
 import { saveProjectPathInGitFolder } from './project-location';
 import { ProjectOrigins } from './project-origins';
@@ -218,7 +218,9 @@ export function setupProjectCheckoutIpc(
       downloadSharedProject(request, services, origins),
     ),
     channels.handle(registerPath, (_sender, path) => registerProjectPath(path, services, origins)),
-    channels.handle(pickFolder, (_sender, wanted) => pickProjectFolder(services, origins, wanted)),
+    channels.handle(pickFolder, (_sender, wanted) =>
+      letUserChooseProjectFolder(services, origins, wanted),
+    ),
     channels.handle(createFolder, (_sender, name, starter) =>
       createProjectFolder(name, starter, services, origins),
     ),

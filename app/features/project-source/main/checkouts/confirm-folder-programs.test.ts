@@ -11,7 +11,7 @@ import { readGitPublishState } from '../publishing/publish-state';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
 import { createProjectCheckoutLinker } from './link-project-checkout';
-import { pickProjectFolder } from './pick-project-folder';
+import { letUserChooseProjectFolder } from './pick-project-folder';
 
 let cloud: TestService;
 let github: ScriptedGitHub;
@@ -71,7 +71,7 @@ const WAYS_TO_OPEN: [string, () => Promise<{ success: boolean }>][] = [
     'opened',
     () => {
       desktop.choose = async () => folder;
-      return pickProjectFolder(desktop.services, desktop.origins);
+      return letUserChooseProjectFolder(desktop.services, desktop.origins);
     },
   ],
   [
@@ -149,7 +149,7 @@ it('opening a folder inside a repository starts no programs from the repositoryâ
   await rm(ran(), { force: true });
   const inner = await desktop.folder('shop', 'away', 'inner');
   desktop.choose = async () => inner;
-  expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
+  expect(await letUserChooseProjectFolder(desktop.services, desktop.origins)).toMatchObject({
     hasGit: false,
   });
   expect(await pathExists(ran())).toBe(false);

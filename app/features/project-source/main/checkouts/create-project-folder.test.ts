@@ -21,7 +21,7 @@ import { StarterGitError } from '../starters/starter-git';
 import { createProjectFolder } from './create-project-folder';
 import { createRepositoryInChosenFolder } from './create-repository-in-folder';
 import { TestDesktop } from './desktop-fixture';
-import { pickProjectFolder } from './pick-project-folder';
+import { letUserChooseProjectFolder } from './pick-project-folder';
 
 let cloud: TestService;
 let desktop: TestDesktop;
@@ -206,7 +206,8 @@ describe('creating a project from a starter', () => {
 });
 
 describe('picking a project folder', () => {
-  const pick = (known?: KnownFolder) => pickProjectFolder(desktop.services, desktop.origins, known);
+  const pick = (known?: KnownFolder) =>
+    letUserChooseProjectFolder(desktop.services, desktop.origins, known);
 
   it('trusts a folder that has a repository of its own', async () => {
     const own = await desktop.folder('own');

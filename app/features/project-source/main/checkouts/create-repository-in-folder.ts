@@ -14,7 +14,7 @@ import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';
 import { buildLocalContext } from '../workspace/git-context';
 import type { CheckoutServices } from './checkout-services';
-import { ACCESS_CHANGED, excludeLocalFilesFromGit } from './project-git';
+import { ACCESS_CHANGED, excludeEnvFilesAndNodeModulesFromGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
 /**
@@ -67,7 +67,7 @@ export async function createRepositoryInChosenFolder(
   const initialization = await initializeGitRepository(root.path);
   if (initialization.code !== 0)
     throw new Error(initialization.stderr.trim() || 'Git could not create a repository.');
-  if (isNew) await excludeLocalFilesFromGit(root.path);
+  if (isNew) await excludeEnvFilesAndNodeModulesFromGit(root.path);
   origins.recordRepositoryCreation(root.path);
   return { success: true, context: await buildLocalContext(root.path) };
 }

@@ -13,7 +13,7 @@ import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
 import type { GitHubAccess } from './github-connection';
 import { createProjectCheckoutLinker } from './link-project-checkout';
-import { pickProjectFolder } from './pick-project-folder';
+import { letUserChooseProjectFolder } from './pick-project-folder';
 
 let cloud: TestService;
 let github: ScriptedGitHub;
@@ -167,7 +167,7 @@ describe('linking a project to a folder', () => {
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
     // The user picks the moved folder when opening it. Linking the project must then not ask for the folder again.
     desktop.choose = async () => moved;
-    expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
+    expect(await letUserChooseProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,
     });
     desktop.choose = () => expect.unreachable();

@@ -66,7 +66,7 @@ const isBareRepository = (folder: string): boolean =>
  * Lets the user choose a folder to open as a project. Adds the folder to the trusted folders if it has a git
  * repository.
  */
-export async function pickProjectFolder(
+export async function letUserChooseProjectFolder(
   services: CheckoutServices,
   origins: ProjectOrigins,
   knownFolder?: KnownFolder,

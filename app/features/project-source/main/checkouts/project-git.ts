@@ -16,7 +16,7 @@ export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
  * Makes git ignore `.env` files, because keys that agents request are only written to ignored files. Also ignores
  * `node_modules`, because beginners often forget to do so.
  */
-export async function excludeLocalFilesFromGit(folder: string): Promise<void> {
+export async function excludeEnvFilesAndNodeModulesFromGit(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');
   await mkdir(information, { recursive: true });
   await appendFile(join(information, 'exclude'), '\n.env*\n!.env.example\nnode_modules\n', {
@@ -43,7 +43,7 @@ export async function initializeProjectGit(
     const isRepositoryNew = await ensureProjectGitRepository(folder);
     const firstCommit = await ensureStarterBaseline(folder);
     if (isRepositoryNew || firstCommit) {
-      await excludeLocalFilesFromGit(folder);
+      await excludeEnvFilesAndNodeModulesFromGit(folder);
       origins.recordRepositoryCreation(folder);
     }
   });

@@ -15,7 +15,7 @@ import {
 } from '../../../../../base/node/git';
 import { getEnvironmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { copyGitSettingsAndRefs, type Git } from '../publishing/push';
+import { createTemporaryCopyOfGitSettingsAndRefs, type Git } from '../publishing/push';
 import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 
@@ -133,7 +133,7 @@ async function fetchBranch(
     currentBranch?.commit ??
       git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
-  const { frozenCopy: frozen } = await copyGitSettingsAndRefs(git, transport.env, {
+  const { frozenCopy: frozen } = await createTemporaryCopyOfGitSettingsAndRefs(git, transport.env, {
     localBranch,
     sha,
   });

@@ -3,7 +3,7 @@ import { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostr
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   closeRepositoryApplications,
-  getCurrentRepositoryScope,
+  getCurrentHostActionScope,
   openRepositoryApplications,
   repositoryApplication,
   setRepositoryApplicationResolver,
@@ -39,11 +39,11 @@ it('each call of repositoryApplication opens a new session for accessing the rep
   const seen = await withRepositoryApplicationRequest(requestOf('git.push'), true, async () => {
     await repositoryApplication('/shop');
     await repositoryApplication('/shop');
-    return getCurrentRepositoryScope();
+    return getCurrentHostActionScope();
   });
   expect(resolve).toHaveBeenCalledTimes(2);
   expect(seen).toMatchObject({ conversationId: 'c', enabled: true });
-  expect(getCurrentRepositoryScope()).toBeUndefined();
+  expect(getCurrentHostActionScope()).toBeUndefined();
 });
 
 describe('an operation that reads pull requests', () => {

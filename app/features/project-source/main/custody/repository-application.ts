@@ -29,7 +29,7 @@ const scopes = new AsyncLocalStorage<RepositoryApplicationScope>();
 const open = new Set<RepositoryClient>();
 let resolver: RepositoryApplicationResolver | null = null;
 
-export const getCurrentRepositoryScope = (): RepositoryApplicationScope | undefined =>
+export const getCurrentHostActionScope = (): RepositoryApplicationScope | undefined =>
   scopes.getStore();
 export const repositoryApplicationSignal = () => scopes.getStore()?.read?.signal;
 
@@ -44,7 +44,7 @@ const REUSED_FOR_MS = 120_000;
 export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = open;
 
 /** Forgets a checkout's session, so that the next caller gets a new one. */
-export const forgetRepositorySession = (root: string): void => void sharedSessions.delete(root);
+export const forgetCachedGitHubClient = (root: string): void => void sharedSessions.delete(root);
 
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
@@ -69,7 +69,7 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
 /**
- * Runs an operation for a request of the cloud service. During the operation, `getCurrentRepositoryScope` returns
+ * Runs an operation for a request of the cloud service. During the operation, `getCurrentHostActionScope` returns
  * this request.
  */
 export async function withRepositoryApplicationRequest<Result>(
@@ -136,7 +136,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
 }
 
 /** Returns a session only if the checkout's project is stored in the given GitHub repository. */
-export async function getGitHubRepositorySession(
+export async function getGitHubRepositoryClient(
   root: string,
   fullName: string,
 ): Promise<RepositoryClient | null> {

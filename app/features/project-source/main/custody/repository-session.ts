@@ -8,8 +8,8 @@ import type { RunGit } from 'vostrel-sidecar-runtime/repository/verify-checkout'
 import { GIT_TIMEOUT_MS, GitUnanswered, runGitCommand } from '../../../../../base/node/git';
 import { type GitHubBackend, githubBackendRequest } from './github-backend-request';
 import {
-  forgetRepositorySession,
-  getCurrentRepositoryScope,
+  forgetCachedGitHubClient,
+  getCurrentHostActionScope,
   openRepositoryApplications,
   type RepositoryApplicationResolver,
   type RepositoryApplicationScope,
@@ -82,7 +82,7 @@ export function desktopRepositoryApplicationResolver(
 
   return async (root) => {
     const account = getAccountId();
-    const scope = getCurrentRepositoryScope();
+    const scope = getCurrentHostActionScope();
     if (scope && !scope.enabled) return null;
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();
@@ -106,7 +106,7 @@ export function desktopRepositoryApplicationResolver(
             signal,
             proof: proof.proof,
           }).catch((error) => {
-            forgetRepositorySession(root);
+            forgetCachedGitHubClient(root);
             throw error;
           }),
       }),

@@ -32,7 +32,7 @@ function readOrNothing(path: string): string {
  * Creates a function that makes git trust the certificate of the local Vostrel Git server, in addition to the user's
  * own certificates.
  */
-export function createCertificateInstaller(
+export function createVostrelGitCertificateInstaller(
   homeFolder: string,
   env: NodeJS.ProcessEnv = process.env,
 ) {

@@ -8,10 +8,10 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { recordPendingUpdateOfProjectFolder } from '../merged-work/pending-updates';
+import { recordBranchToPull } from '../merged-work/pending-updates';
 import type { GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
-import { explainRewrittenBranch } from '../publishing/replaced-commit';
+import { getRewrittenBranchMessage } from '../publishing/replaced-commit';
 import { findUnmergedCommits } from '../workspace/own-work/changed-lines';
 
 export class WorktreePromotionError extends Error {
@@ -129,7 +129,7 @@ async function createDivergedError(
   remoteCommit: string,
 ) {
   const reason =
-    (await explainRewrittenBranch(root, branch, remote.name, remoteCommit)) ??
+    (await getRewrittenBranchMessage(root, branch, remote.name, remoteCommit)) ??
     `Local ${branch} and ${host} ${branch} have diverged. Reconcile them before publishing.`;
   return new WorktreePromotionError('DEPLOYMENT_BRANCH_DIVERGED', reason);
 }
@@ -210,7 +210,7 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   }
   signal?.throwIfAborted();
   if (mergeCommit !== remoteCommit) {
-    await recordPendingUpdateOfProjectFolder(deploymentMerge.root, branch);
+    await recordBranchToPull(deploymentMerge.root, branch);
     await push(deploymentMerge, mergeCommit);
   }
   return mergeCommit;

@@ -17,7 +17,7 @@ import { createTemporaryFolder, makeRepository, setGitIdentity } from '../projec
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { DeploymentToolAdapter } from './deployment-tool';
-import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
+import { publishCurrentWorkspace, tryCreatePublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 let service: TestService;
@@ -245,7 +245,7 @@ it('publishing fails before it commits, merges or pushes anything if the project
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
   const before = [await shop.git('for-each-ref'), await shop.git('config', '--list')];
   const outlook = (place: string) =>
-    tryReadPublishPlan(place, null, { ...shop.options, isSent: async () => false });
+    tryCreatePublishPlan(place, null, { ...shop.options, isSent: async () => false });
   const refusal = { success: false, code: 'NO_APP', error: expect.stringContaining('"start"') };
   expect(await outlook(shop.folder)).toEqual(refusal);
   expect(await shop.publish(shop.folder)).toEqual(refusal);
@@ -279,7 +279,7 @@ it('before publishing, the user sees which of their own files and commits would 
   await copyCheckoutState(shop.folder, chat);
   await writeFile(join(chat, 'a.html'), 'New');
   const options = { isProjectRootRegistered: () => true, isSent: async () => false };
-  expect(await tryReadPublishPlan(chat, 'spike', options)).toMatchObject({
+  expect(await tryCreatePublishPlan(chat, 'spike', options)).toMatchObject({
     changes: { names: ['todo.txt', 'a.html'], count: 2 },
     mergesInto: 'main',
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
@@ -315,14 +315,14 @@ it('before publishing, the user sees which of their own files and commits would 
   await runGit(['add', '--all'], chat);
   await runGit(['commit', '-qm', 'All'], chat);
   const sending = { ...options, isSent: async () => true };
-  expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({
+  expect(await tryCreatePublishPlan(chat, 'spike', sending)).toMatchObject({
     isSent: true,
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
 
   const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);
   for (const name of names) await writeFile(join(chat, name), 'New');
-  expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({ changes: { names } });
+  expect(await tryCreatePublishPlan(chat, 'spike', sending)).toMatchObject({ changes: { names } });
 });
 
 it('publishing can be repeated after an interruption at any step', async () => {

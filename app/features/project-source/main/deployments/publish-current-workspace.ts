@@ -20,18 +20,18 @@ import {
   updateProjectFolder,
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { takeHookChangesMessage } from '../publishing/hook-changes';
+import { getAndClearGitHookChangesMessage } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   checkConsentToPushUserCommits,
+  deleteExcludedFilesFromWorktree,
   type IsSentToExternalHost,
-  removeFilesExcludedFromCommits,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import { confirmPublishableBeforeBuild, readPublishPlan } from './publish-plan';
+import { createPublishPlan, hasPublishableAppBeforeBuild } from './publish-plan';
 import { chooseGitHostForProject, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
@@ -83,7 +83,7 @@ async function publish(
     'Another worktree for this project is already publishing. Wait for it to finish.';
   return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
-    await confirmPublishableBeforeBuild(workspace);
+    await hasPublishableAppBeforeBuild(workspace);
     assertCurrent();
     const sourceProvider = await chooseGitHostForProject(project, options);
     const isManaged = sourceProvider === 'vostrel';
@@ -91,7 +91,7 @@ async function publish(
     const refusal = await checkConsentToPushUserCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeFilesExcludedFromCommits(workspace, consent.isSent),
+      deleteExcludedFilesFromWorktree(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -118,7 +118,7 @@ async function publish(
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       describeFilesNewlyExcludedFromCommits(workspace),
-      takeHookChangesMessage(workspace),
+      getAndClearGitHookChangesMessage(workspace),
       submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');
@@ -157,7 +157,7 @@ function createErrorResponse(error: unknown) {
 }
 
 /** Returns a preview of what publishing would do. Never throws, but returns an error response. */
-export async function tryReadPublishPlan(
+export async function tryCreatePublishPlan(
   projectPath: unknown,
   baseBranch: string | null,
   options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & {
@@ -167,7 +167,7 @@ export async function tryReadPublishPlan(
   const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!check.success) return check;
   try {
-    const plan = await readPublishPlan(check.workspace, baseBranch, options.isSent);
+    const plan = await createPublishPlan(check.workspace, baseBranch, options.isSent);
     return { success: true, ...plan };
   } catch (error) {
     return createErrorResponse(error);

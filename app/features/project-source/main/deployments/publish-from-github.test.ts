@@ -15,7 +15,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
 import { createHomeFolderSignedInToGitHub } from '../publishing/github-home-fixture';
-import { publishCurrentWorkspace, tryReadPublishPlan } from './publish-current-workspace';
+import { publishCurrentWorkspace, tryCreatePublishPlan } from './publish-current-workspace';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 const it = test.runIf(isGhInstalled);
@@ -80,7 +80,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
     },
   };
   const publish = async (projectPath = chat) => {
-    await tryReadPublishPlan(projectPath, 'main', { ...options, isSent: async () => true });
+    await tryCreatePublishPlan(projectPath, 'main', { ...options, isSent: async () => true });
     return publishCurrentWorkspace({ projectId: id, projectPath }, options);
   };
   const untilLive = async () => {

@@ -92,7 +92,7 @@ async function findAppFiles(workspace: string): Promise<AppFiles> {
  * if only the build can show whether there is an app. If it is already certain that there is no app, throws an error
  * that tells the user what to do.
  */
-export async function confirmPublishableBeforeBuild(workspace: string): Promise<boolean> {
+export async function hasPublishableAppBeforeBuild(workspace: string): Promise<boolean> {
   const { files, kind } = await findAppFiles(workspace);
   if (!kind) {
     const explanation = await explainHowToPublish(filesOfWorkspace(workspace));
@@ -237,7 +237,7 @@ function combineCommits(
 }
 
 /** Returns the preview that the user sees before confirming the publishing. Changes nothing. */
-export async function readPublishPlan(
+export async function createPublishPlan(
   workspace: string,
   baseBranch: string | null,
   isSentToExternalHost: IsSentToExternalHost,
@@ -246,7 +246,7 @@ export async function readPublishPlan(
   const hostCheck = isSentToExternalHost(workspace);
   const getCheckResult = () => hostCheck;
   const [isApp, changedFiles, mergeOutlook, sentCommits, areFilesSent] = await Promise.all([
-    confirmPublishableBeforeBuild(workspace),
+    hasPublishableAppBeforeBuild(workspace),
     listUncommittedChanges(workspace),
     findMergeTargetAndUserCommits(workspace, baseBranch),
     findUserCommitsToPush(workspace, getCheckResult),

@@ -15,7 +15,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
-import { createFakeShell, type FakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../../../shell/fake';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';
@@ -23,7 +23,7 @@ import { readProjectFileBytesWithRetry } from './read-with-retry';
 
 const execute = promisify(execFile);
 
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 let project: string;
 let tempRoot: string;
 let dispose: () => Promise<void>;
@@ -32,7 +32,7 @@ const logger = { info: vi.fn(), warn: vi.fn() };
 beforeEach(async () => {
   project = await createTemporaryFolder(onTestFinished);
   tempRoot = await createTemporaryFolder(onTestFinished);
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   logger.info.mockClear();
   logger.warn.mockClear();
   const window = shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });

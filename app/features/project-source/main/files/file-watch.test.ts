@@ -4,17 +4,17 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
-import { createFakeShell, type FakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../../../shell/fake';
 import { createTemporaryFolder } from '../project-fixture';
 import { setupFileWatchIpc } from './file-watch';
 
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 let project: string;
 
 beforeEach(async () => {
   project = await createTemporaryFolder(onTestFinished);
   for (const name of ['a', 'b']) await writeFile(join(project, name), name);
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   await shell.windows.created[0]?.contents.load('data:,');
   onTestFinished(

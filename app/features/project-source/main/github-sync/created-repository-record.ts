@@ -57,7 +57,7 @@ export const forgetRepositoryCreatedOnGitHub = (git: Git) =>
  * Returns the name of the repository that GitHub was last asked to create, or an empty string if GitHub has already
  * responded.
  */
-export const readPendingRepositoryCreation = (git: Git) =>
+export const readNameOfRequestedGitHubRepository = (git: Git) =>
   git('config', '--local', '--get', REQUESTED_NAME_KEY).catch(returnOnGitError(''));
 export const recordPendingRepositoryCreation = (git: Git, fullName: string) =>
   git('config', '--local', REQUESTED_NAME_KEY, fullName);

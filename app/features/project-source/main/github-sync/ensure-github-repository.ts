@@ -25,7 +25,7 @@ import {
   type GitHubRepositoryTarget,
   getRepositoryId,
   REPOSITORY_NAME,
-  readPendingRepositoryCreation,
+  readNameOfRequestedGitHubRepository,
   readRepositoryCreatedOnGitHub,
   recordPendingRepositoryCreation,
   recordRepositoryCreatedOnGitHub,
@@ -34,9 +34,9 @@ import {
   createGitHubRepository,
   createNameTakenError,
   createNotSignedInError,
+  fetchGitHubUsername,
   GithubRepositoryCreationError,
   NAME_TAKEN,
-  readGitHubLogin,
   readGitHubRepository,
 } from './github-repository-api';
 
@@ -149,7 +149,7 @@ class RepositorySetup {
   private async findOwner(): Promise<string> {
     const { expectedAccount, signal } = this.options;
     const usesApp = hasGitHubAppCredential(this.env);
-    const owner = usesApp ? await readGitHubLogin(this.env, signal) : await this.loginOfGh();
+    const owner = usesApp ? await fetchGitHubUsername(this.env, signal) : await this.loginOfGh();
     if (typeof owner !== 'string' || !GITHUB_OWNER.test(owner)) {
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
@@ -170,7 +170,7 @@ class RepositorySetup {
     try {
       return await this.gh('api', ...getHostnameOptionForGitHubCli(), 'user', '--jq', '.login');
     } catch (error) {
-      if (error instanceof GhError && error.isMissing) return this.withoutGh(readGitHubLogin);
+      if (error instanceof GhError && error.isMissing) return this.withoutGh(fetchGitHubUsername);
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
         `${SAVED} Connect GitHub in Settings > Code Backup or sign in with gh auth login, then publish again.`,
@@ -194,7 +194,7 @@ class RepositorySetup {
    * application was closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findRequested(owner: string): Promise<GitHubRepositoryTarget | null> {
-    const fullName = await readPendingRepositoryCreation(this.git);
+    const fullName = await readNameOfRequestedGitHubRepository(this.git);
     if (!fullName || !this.isOf(owner, { fullName })) return null;
     const readRepository = async (): Promise<unknown> => {
       if (hasGitHubAppCredential(this.env)) {

@@ -101,7 +101,7 @@ async function sendRequest(
   return answer;
 }
 
-export const readGitHubLogin = async (
+export const fetchGitHubUsername = async (
   env: NodeJS.ProcessEnv,
   signal?: AbortSignal,
 ): Promise<unknown> => (await sendRequest('user', env, { signal })).login;

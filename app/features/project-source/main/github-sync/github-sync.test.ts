@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
-import { setProviderOfGitNetworkVariables } from '../../../../../base/node/git';
+import { registerGitEnvironmentProvider } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
@@ -17,7 +17,7 @@ import { storeBranchBase } from '../workspace/branch-base';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { createGitHubRepositoryForProject } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
-import { updateProjectRepositoryInCloud } from './register-project-repository';
+import { updateRepositoryRecordInCloud } from './register-project-repository';
 
 const it = test.runIf(isGhInstalled);
 
@@ -217,20 +217,20 @@ it('“Sync GitHub” registers the repository of a project that was added befor
   const facts = { name: 'Shop', project_origin: 'import', checkout };
   const { id } = (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
   const read = () => desktop.caller.json('GET', `/projects/${id}`);
-  const services = desktop.services as Parameters<typeof updateProjectRepositoryInCloud>[1];
-  await expect(updateProjectRepositoryInCloud(id, services)).rejects.toThrow();
+  const services = desktop.services as Parameters<typeof updateRepositoryRecordInCloud>[1];
+  await expect(updateRepositoryRecordInCloud(id, services)).rejects.toThrow();
   expect(await read()).toMatchObject({ repository_full_name: null });
   await github.signIn(desktop.home);
-  await updateProjectRepositoryInCloud(id, services);
+  await updateRepositoryRecordInCloud(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
 
   await github.createRepository('ada/other');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
-  await updateProjectRepositoryInCloud(id, services);
+  await updateRepositoryRecordInCloud(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
   await github.rename('ada/Early', 'ada/later');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/later.git');
-  await updateProjectRepositoryInCloud(id, services);
+  await updateRepositoryRecordInCloud(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 
@@ -371,7 +371,7 @@ it("“Sync GitHub” uses the GitHub App's token without storing it in git's se
     `https://github.com/ada/${basename(folder)}.git`,
   );
   const push = ['push', '--dry-run', 'origin', 'main'];
-  const uninstall = setProviderOfGitNetworkVariables(
+  const uninstall = registerGitEnvironmentProvider(
     createGitHubCommands({ commandCredential }).githubGitCommandEnvironment,
   );
   await git(...push).finally(uninstall);

@@ -41,7 +41,7 @@ export async function registerProjectRepository(
  * Updates the project's repository in the cloud service. This is necessary if the repository was renamed on GitHub, or
  * if it couldn't be identified before, for example because the user wasn't signed in.
  */
-export async function updateProjectRepositoryInCloud(
+export async function updateRepositoryRecordInCloud(
   projectId: string,
   services: Services & Pick<CheckoutServices, 'readProjectSource'>,
 ): Promise<void> {

@@ -1,6 +1,6 @@
 import { createIpcFailure, type IpcFailure, toIpcFailure } from '../../../../shared/ipc-failure';
 import {
-  explainHookRefusal,
+  getGitHookRejectionMessage,
   HAS_NEWER_COMMITS,
   IS_PROTECTED,
   IS_UNREACHABLE,
@@ -78,7 +78,7 @@ const OTHER = {
 export function repositorySyncIpcError(error: unknown): IpcFailure {
   const failure = toIpcFailure(error, 'Could not back up this project to GitHub.');
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
-  const refusal = explainHookRefusal(error);
+  const refusal = getGitHookRejectionMessage(error);
   if (refusal) return createIpcFailure(refusal, 'PUSH_REFUSED');
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(failure.error));
   return { success: false, ...(known?.[1] ?? OTHER) };

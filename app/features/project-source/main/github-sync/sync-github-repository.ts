@@ -26,8 +26,8 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { takeHookChangesMessage } from '../publishing/hook-changes';
-import { findNestedRepositoryError } from '../publishing/nested-repositories';
+import { getAndClearGitHookChangesMessage } from '../publishing/hook-changes';
+import { getNestedRepositoryErrorMessage } from '../publishing/nested-repositories';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
@@ -144,7 +144,7 @@ async function assertUserCommitsMayBeSent(
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
   // This call also makes git ignore nested worktrees of this repository.
-  const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
+  const nestedRepositoryError = await getNestedRepositoryErrorMessage(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
 
   const { changedFiles } = await readCheckoutStateForCommit(root, {
@@ -375,7 +375,10 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [describeFilesNewlyExcludedFromCommits(root), takeHookChangesMessage(root)];
+  const commitNotices = [
+    describeFilesNewlyExcludedFromCommits(root),
+    getAndClearGitHookChangesMessage(root),
+  ];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {

@@ -60,7 +60,7 @@ export async function authorizedGitTarget(
  * Returns the remote address and branch from which the cloud service may update the checked-out branch. It may not use
  * any others.
  */
-export async function getRemoteBranchToPull(
+export async function getAuthorizedRemoteBranch(
   root: string,
   payload: HostPayload,
 ): Promise<GitPushTarget> {

@@ -14,7 +14,7 @@ import { readGitDiffFile } from '../workspace/diffs/git-diffs';
 import { run } from '../workspace/run-command';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
 import { getChangesToCommit } from './classify-operation';
-import { parseRevertMode } from './git-operations';
+import { parseFileRevertMode } from './git-operations';
 import { getFilePath, getTrimmedText, invalidArgument } from './host-operation';
 import type { IncomingChanges } from './incoming-changes';
 
@@ -109,7 +109,7 @@ async function describeRevert(
   roots: Iterable<AllowedRoot>,
 ): Promise<Description> {
   const path = getFilePath(payload);
-  const mode = parseRevertMode(payload);
+  const mode = parseFileRevertMode(payload);
   const diffMode = mode === 'staged' ? 'staged' : 'unstaged';
   const { diff } = await readGitDiffFile(root, path, diffMode, roots);
   const isRevealing = await canRevealIgnoredFiles(root, path, mode);

@@ -12,8 +12,8 @@ import type { ConversationGitCalls } from '../workspace/git-context';
 import { createCheckoutChangeNotifier } from './checkout-change-notifier';
 import { getTextOrEmpty, type HostOperation } from './host-operation';
 import {
-  getRepositoryAllowedForMerge,
   type PullRequestOperationServices,
+  parseMergeAuthorization,
 } from './pull-request-operations';
 
 export interface GitActionServices extends GitActionRunServices {
@@ -99,7 +99,7 @@ export function createGitActionOperations(
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,
           prNumber: payload.prNumber,
           prHeadSha: getTextOrEmpty(payload, 'prHeadSha') || null,
-          mergeTarget: getRepositoryAllowedForMerge(payload),
+          mergeTarget: parseMergeAuthorization(payload),
           guest,
         },
         services,

@@ -30,14 +30,14 @@ import {
 import { buildLocalContext } from '../workspace/git-context';
 import {
   assertCommitNeedsNoConsent,
+  deleteExcludedFilesFromWorktree,
   type IsSentToExternalHost,
-  removeFilesExcludedFromCommits,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
   switchGitBranchForProject,
 } from '../workspace/worktrees/branches';
-import { authorizedGitTarget, getRemoteBranchToPull } from './authorized-target';
+import { authorizedGitTarget, getAuthorizedRemoteBranch } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
   createHiddenFileAccessError,
@@ -57,7 +57,7 @@ const diffMode = ({ mode }: HostPayload) =>
   parseChoice(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
 const changesMode = (payload: HostPayload) =>
   payload.mode === 'committed' ? 'committed' : diffMode(payload);
-export const parseRevertMode = ({ mode }: HostPayload) =>
+export const parseFileRevertMode = ({ mode }: HostPayload) =>
   parseChoice(mode, ['unstaged', 'staged', 'untracked'], 'Unsupported git revert mode.');
 
 const branchMoved = (expected: string, current: string) =>
@@ -84,7 +84,7 @@ const syncBranch =
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      const target = await getRemoteBranchToPull(root, payload);
+      const target = await getAuthorizedRemoteBranch(root, payload);
       await update(call, target);
       return { status: await readCheckoutStateForCommit(root) };
     });
@@ -146,7 +146,7 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       // If a collaborator commits, the user has already approved the request, so don't ask the user again. Only leave
       // out the excluded files.
-      if (guest) await removeFilesExcludedFromCommits(root, isSent);
+      if (guest) await deleteExcludedFilesFromWorktree(root, isSent);
       else
         await assertCommitNeedsNoConsent(root, {
           staged: changedFiles,
@@ -229,7 +229,7 @@ export function createGitOperations(
       toResponse(await stageProjectFile(root, getFilePath(payload)), 'Failed to stage file.'),
     'git.revert_file': async ({ root, payload }) => {
       const path = getFilePath(payload);
-      const result = await revertProjectFile(root, path, parseRevertMode(payload));
+      const result = await revertProjectFile(root, path, parseFileRevertMode(payload));
       return toResponse(result, 'Failed to revert file.');
     },
     'git.switch_branch': async ({ root, payload }) => {

@@ -12,7 +12,7 @@ import { findPullRequestRemote, freshlyFetchedTrunkCommit } from '../merged-work
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { NEW_COMMITS, type PullRequestService } from '../workspace/observation/pull-requests';
 import { findCheckout } from '../workspace/worktrees/checkout';
-import { getRemoteBranchToPull } from './authorized-target';
+import { getAuthorizedRemoteBranch } from './authorized-target';
 import { getTextOrEmpty, invalidArgument, staleState } from './host-operation';
 
 /**
@@ -40,7 +40,11 @@ export const fetchIncomingChanges = (
   root: string,
 ): Promise<IncomingChanges> =>
   runForRequest(request, async () => {
-    const { branch, remote: name, url } = await getRemoteBranchToPull(root, request.payload ?? {});
+    const {
+      branch,
+      remote: name,
+      url,
+    } = await getAuthorizedRemoteBranch(root, request.payload ?? {});
     const commit = await fetchPinnedGitBranch(root, { name, url }, branch, { returnCommit: true });
     return { commit, folder: root, before: 'HEAD', after: commit };
   });

@@ -11,7 +11,7 @@ import type {
 } from '../workspace/observation/pull-requests';
 import {
   assertCommitNeedsNoConsent,
-  removeFilesExcludedFromCommits,
+  deleteExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import {
   getTextOrEmpty,
@@ -47,7 +47,7 @@ function numbersOf({ numbers }: HostPayload): number[] {
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
-export const getRepositoryAllowedForMerge = (
+export const parseMergeAuthorization = (
   requestPayload: HostPayload,
 ): Pick<PullRequestToMerge, 'authorizedRepository' | 'managedForgeOnly'> =>
   getTextOrEmpty(requestPayload, 'sourceStorageProvider') === 'vostrel'
@@ -114,7 +114,7 @@ export function createPullRequestOperations({
       const properties = parsePullRequestToCreate(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeFilesExcludedFromCommits(root, isSentThere);
+        if (guest) await deleteExcludedFilesFromWorktree(root, isSentThere);
         else await assertCommitNeedsNoConsent(root, { isSent: isSentThere, isAlsoPushed: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });
@@ -126,7 +126,7 @@ export function createPullRequestOperations({
       const merged = await pullRequests.merge(root, {
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
-        ...getRepositoryAllowedForMerge(payload),
+        ...parseMergeAuthorization(payload),
         expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });

@@ -9,7 +9,7 @@ import { isGhInstalled } from '../../../../../tests/github/github';
 import { commitFile } from '../project-fixture';
 import { createGitHubProject } from '../pull-requests/github/github-project-fixture';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
-import { runCommandAndUpdateProjectFolder } from './agent-merge';
+import { runAgentCommandAndPullIfMerged } from './agent-merge';
 
 let project: Awaited<ReturnType<typeof createGitHubProject>>;
 let chat: string;
@@ -35,7 +35,7 @@ async function gh(...argv: string[]): Promise<ToolResult> {
 async function merge(...words: string[]): Promise<string> {
   const argv = ['pr', 'merge', ...words];
   const args = { provider: 'github', argv };
-  const result = await runCommandAndUpdateProjectFolder(
+  const result = await runAgentCommandAndPullIfMerged(
     chat,
     args,
     () => gh(...argv),

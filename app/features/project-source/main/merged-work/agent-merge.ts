@@ -4,7 +4,7 @@ import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/reposit
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { recordPendingUpdateOfProjectFolder } from './pending-updates';
+import { recordBranchToPull } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 interface MergeCommand {
@@ -75,7 +75,7 @@ async function findMergedPullRequest(
  * Runs an agent's command. If the command has merged a pull request, also updates the project folder. If this update
  * fails or replaces the user's files, adds a message for the agent to the command's error output.
  */
-export async function runCommandAndUpdateProjectFolder(
+export async function runAgentCommandAndPullIfMerged(
   root: string,
   toolArguments: unknown,
   runCommand: () => Promise<ToolResult>,
@@ -86,7 +86,7 @@ export async function runCommandAndUpdateProjectFolder(
   // Reads the branch before the command runs, because the command may delete the branch and switch to another one.
   const currentBranch = await readCheckedOutBranch(root);
   const mainBranch = await detectDefaultBranch(root);
-  if (mainBranch) await recordPendingUpdateOfProjectFolder(root, mainBranch);
+  if (mainBranch) await recordBranchToPull(root, mainBranch);
 
   const result = await runCommand();
   if (result.outcome?.$case !== 'repository') return result;

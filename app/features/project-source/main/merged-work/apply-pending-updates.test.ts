@@ -12,7 +12,7 @@ import {
   type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 import { pullMergedCommits } from './apply-pending-updates';
-import { listBranchesToPull, recordPendingUpdateOfProjectFolder } from './pending-updates';
+import { listBranchesToPull, recordBranchToPull } from './pending-updates';
 
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
@@ -42,7 +42,7 @@ beforeEach(async () => {
   await git('reset', '--quiet', '--hard', first);
   await git('clean', '--quiet', '-fd');
   await writeFile(join(folder, 'own.txt'), 'changed since');
-  await recordPendingUpdateOfProjectFolder(folder, 'main');
+  await recordBranchToPull(folder, 'main');
 });
 afterAll(() => hosted.close());
 
@@ -114,7 +114,7 @@ it('the user is told about merged changes only if the local main branch lacks th
   await follow();
   expect([told, await listBranchesToPull(folder)]).toEqual([[], []]);
   await git('branch', '--force', 'main', first);
-  await recordPendingUpdateOfProjectFolder(folder, 'main');
+  await recordBranchToPull(folder, 'main');
   await follow();
   expect(told).toEqual([
     expect.stringContaining('it is on the branch other. To merge the new commits into other, run'),

@@ -6,7 +6,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { pushBaseBranch } from '../custody/push-base-branch';
 import { listUncommittableChanges } from '../publishing/never-committed';
-import { parseStatusRecords } from '../publishing/status-records';
+import { parseGitStatusOutput } from '../publishing/status-records';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import {
@@ -117,7 +117,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
   // Vostrel never commits these changes, so they must not stop the chat from switching to a new branch.
   const uncommittablePaths = new Set(await listUncommittableChanges(path, status));
-  return parseStatusRecords(status).files.every((file) => {
+  return parseGitStatusOutput(status).files.every((file) => {
     if (uncommittablePaths.has(file.path)) return true;
     // If both the staged and the unstaged status code are set, the file was changed again after it was staged.
     const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');

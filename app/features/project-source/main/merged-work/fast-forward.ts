@@ -30,14 +30,14 @@ export async function fetchAndFastForward(
   remote: PinnedRemote,
   branch: string,
   moveForward = fastForward,
-  lastCommit: string | null = null,
+  stopAtCommit: string | null = null,
 ): Promise<void> {
   const before = await readHead(root);
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
   const commit =
-    lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
-  if (lastCommit) {
-    const isAncestor = runGit(['merge-base', '--is-ancestor', lastCommit, fetched], root);
+    stopAtCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
+  if (stopAtCommit) {
+    const isAncestor = runGit(['merge-base', '--is-ancestor', stopAtCommit, fetched], root);
     const isOnBranch = await hasGitCommandSucceeded(isAncestor);
     if (!isOnBranch) {
       throw new Error(

@@ -37,18 +37,15 @@ async function writePendingUpdates(
  * the application is closed in the meantime. `checkout` can be any checkout of the project. A failure is only logged,
  * because it must not prevent the merge.
  */
-export async function recordPendingUpdateOfProjectFolder(
-  checkout: string,
-  branchWithNewCommits: string,
-): Promise<void> {
+export async function recordBranchToPull(checkout: string, branchToPull: string): Promise<void> {
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
     const pending = await listBranchesToPull(repoRoot);
-    if (branchWithNewCommits && !pending.includes(branchWithNewCommits))
-      await writePendingUpdates(repoRoot, [...pending, branchWithNewCommits]);
+    if (branchToPull && !pending.includes(branchToPull))
+      await writePendingUpdates(repoRoot, [...pending, branchToPull]);
   } catch (error) {
     console.warn(
-      `Could not schedule a pull of ${branchWithNewCommits} into the project folder of ${checkout}:`,
+      `Could not schedule a pull of ${branchToPull} into the project folder of ${checkout}:`,
       error,
     );
   }

@@ -15,7 +15,7 @@ import {
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { pullMergedCommits } from './apply-pending-updates';
-import { recordPendingUpdateOfProjectFolder } from './pending-updates';
+import { recordBranchToPull } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 let hosted: ProjectOnVostrelGit;
@@ -117,7 +117,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
 });
 
 it('updating the project folder after a merged pull request is postponed if a git commit is running in the folder', async () => {
-  await recordPendingUpdateOfProjectFolder(chat, 'main');
+  await recordBranchToPull(chat, 'main');
   const kill = await startCommitThatKeepsIndexLocked(folder);
   const told = describeProjectFolderUpdate('Merged PR #7.', await update());
   await kill();
@@ -134,7 +134,7 @@ it('updating the project folder after a merged pull request is postponed if the 
   const large = await project.commit('large.txt', 'x'.repeat(500_000));
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', first);
-  await recordPendingUpdateOfProjectFolder(chat, 'main');
+  await recordBranchToPull(chat, 'main');
   // This limit for the size of files makes git fail in the same way as a full disk.
   const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
@@ -157,7 +157,7 @@ it('the project folder gets the merged changes later if git has no permission to
   const newer = await project.commit('closed/b.txt', 'new');
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
-  await recordPendingUpdateOfProjectFolder(chat, 'main');
+  await recordBranchToPull(chat, 'main');
   // Runs git without root privileges, because root ignores the read-only mode of folders.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
@@ -272,7 +272,7 @@ it.each([
 );
 
 it('updating the project folder after a merged pull request is postponed if the git process is killed', async () => {
-  await recordPendingUpdateOfProjectFolder(folder, 'main');
+  await recordBranchToPull(folder, 'main');
   await git('fetch', '--quiet');
   const newest = await git('rev-parse', 'origin/main');
   const [tool, isHeld] = [join(project.folder, 'held'), join(project.folder, 'is-held')];

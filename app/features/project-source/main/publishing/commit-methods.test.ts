@@ -12,7 +12,7 @@ import type { GitOperation, UserFilesDecision } from '../../contract/git-actions
 import { createGitHubCommands } from '../custody/github/github-commands';
 import {
   publishCurrentWorkspace,
-  tryReadPublishPlan,
+  tryCreatePublishPlan,
 } from '../deployments/publish-current-workspace';
 import { MissingConsentError, syncGithubRepository } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
@@ -140,7 +140,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       },
     });
     const options = desk.publisherOptions([folder]);
-    await tryReadPublishPlan(folder, 'main', { ...options, isSent: async () => true });
+    await tryCreatePublishPlan(folder, 'main', { ...options, isSent: async () => true });
     const request = { projectId: id, projectPath: folder };
     const result = await publishCurrentWorkspace(request, options);
     return { isDone: result.success, said: result.success ? (result.notice ?? '') : result.error };

@@ -9,7 +9,7 @@ import {
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { CollaboratorAccess } from './collaborator-access';
 import { removeLegacyHooks } from './legacy-hooks';
-import { findNestedRepositoryError } from './nested-repositories';
+import { getNestedRepositoryErrorMessage } from './nested-repositories';
 import { readCheckoutStateForCommit } from './publish-state';
 import { LONG_LISTS, WorkspaceCommit } from './workspace-commit';
 
@@ -83,7 +83,7 @@ export async function findCommitObstacle(
   const identity = await findAuthorOptionsForCommit(checkout, { ...gitOptions, resolveIdentity });
   if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
-  const nestedRepositoryError = await findNestedRepositoryError(
+  const nestedRepositoryError = await getNestedRepositoryErrorMessage(
     getCheckoutRoot(checkout),
     runOptions,
     stagedOnly,
@@ -113,7 +113,7 @@ export async function commitWorkspaceChanges(
   if (!text)
     return createIpcFailure('Commit message is required. Draft one first or enter it manually.');
   if (await hasConflicts(git)) throw new Error(CONFLICTS);
-  const nestedRepositoryError = await findNestedRepositoryError(
+  const nestedRepositoryError = await getNestedRepositoryErrorMessage(
     checkout,
     options,
     options.stagedOnly,

@@ -17,11 +17,11 @@ export async function hasExternalRemote(root: string): Promise<boolean> {
 /**
  * Returns whether the project's commits can leave this computer, now or as soon as its repository on GitHub is created.
  */
-export async function canCommitsReachExternalHost(
+export async function usesExternalGitHost(
   root: string,
-  readProvider: () => Promise<string | null | undefined>,
+  readSourceProvider: () => Promise<string | null | undefined>,
 ): Promise<boolean> {
   if (await hasExternalRemote(root)) return true;
-  const provider = await readProvider();
+  const provider = await readSourceProvider();
   return provider === 'github';
 }

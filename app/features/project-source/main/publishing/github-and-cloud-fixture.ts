@@ -1,7 +1,7 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { setProviderOfGitNetworkVariables } from '../../../../../base/node/git';
+import { registerGitEnvironmentProvider } from '../../../../../base/node/git';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
@@ -19,7 +19,7 @@ export async function startGitHubAndCloudTestServers(
   const owner = await service.signIn('host');
   const home = await createHomeFolderSignedInToGitHub(github);
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
-  const uninstall = setProviderOfGitNetworkVariables(githubCommands.githubGitCommandEnvironment);
+  const uninstall = registerGitEnvironmentProvider(githubCommands.githubGitCommandEnvironment);
   for (const method of ['error', 'info', 'warn'] as const)
     vi.spyOn(console, method).mockReturnValue();
   const close = async () => {

@@ -17,7 +17,7 @@ export const recordFilesChangedByHooks = (checkout: string, files: readonly stri
  * Returns a sentence about the files that changed while hooks ran, or an empty string if there are none. The sentence
  * doesn't say that the hooks have changed the files, because someone else may have edited them at the same time.
  */
-export function takeHookChangesMessage(checkout: string): string {
+export function getAndClearGitHookChangesMessage(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];
   unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';

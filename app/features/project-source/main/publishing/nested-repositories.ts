@@ -141,7 +141,7 @@ async function excludeNestedWorktree(
  * repository's current commit, not its files. Nested worktrees of the same repository cause no error. Also stages
  * untracked submodules, which later steps of the commit would otherwise reject.
  */
-export async function findNestedRepositoryError(
+export async function getNestedRepositoryErrorMessage(
   root: string,
   gitOptions: GitRunOptions,
   stagedOnly = false,

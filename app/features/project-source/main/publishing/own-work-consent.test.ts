@@ -16,7 +16,7 @@ import { createGitHubCommands } from '../custody/github/github-commands';
 import { DeploymentToolAdapter } from '../deployments/deployment-tool';
 import {
   publishCurrentWorkspace,
-  tryReadPublishPlan,
+  tryCreatePublishPlan,
 } from '../deployments/publish-current-workspace';
 import { isPublishedToGitHub } from '../deployments/published-project';
 import { repositorySyncIpcError } from '../github-sync/sync-failure';
@@ -238,7 +238,7 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
     const options = desk.publisherOptions([place.chat, place.project]);
     if (!consent.ownFiles) {
       const isSent = (path: string) => isPublishedToGitHub(place.id, path, options);
-      const outlook = await tryReadPublishPlan(place.chat, 'main', { ...options, isSent });
+      const outlook = await tryCreatePublishPlan(place.chat, 'main', { ...options, isSent });
       if (!outlook.success) return { isDone: false, said: outlook.error };
       const { changes, takesAlong } = outlook;
       const said = takesAlong?.subjects.join(', ') ?? '';

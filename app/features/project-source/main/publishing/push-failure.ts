@@ -105,7 +105,7 @@ export const PUSH_REFUSED = 'A Git hook of this project rejected the push.';
  * Returns the message for a push that a hook has refused, or null for any other error. Call this before other checks,
  * because a hook's output can contain any text.
  */
-export function explainHookRefusal(error: unknown): string | null {
+export function getGitHookRejectionMessage(error: unknown): string | null {
   const refusal = IS_REFUSED_BY_HOOK.exec(getErrorMessage(error));
   if (!refusal) return null;
   const output = [getHookOutput(error), refusal[1]?.trim()].filter(Boolean).join('\n');
@@ -114,7 +114,7 @@ export function explainHookRefusal(error: unknown): string | null {
 
 /** Returns a function that turns the error of pushing a chat's branch into one that tells the user what to do. */
 export const createBranchPushErrorHandler = (branch: string) => (error: unknown) => {
-  const refusal = explainHookRefusal(error);
+  const refusal = getGitHookRejectionMessage(error);
   if (refusal) throw new Error(refusal);
   const output = getErrorMessage(error);
   const explanation = explainTemporaryFailure(output) ?? explainMissingRepository(output);

@@ -90,7 +90,7 @@ function copyRemoteRefs(refs: string, { remote, name }: RemoteAlias): string {
  * Copies the git settings and refs of a checkout, so that later changes to the checkout don't affect commands that use
  * the copy. `remoteAlias` gives a remote a second name: the copy then contains that remote's branches under both names.
  */
-export async function copyGitSettingsAndRefs(
+export async function createTemporaryCopyOfGitSettingsAndRefs(
   git: Git,
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
@@ -196,7 +196,7 @@ async function pushToTarget(
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await copyGitSettingsAndRefs(git, env, target, {
+      const copy = await createTemporaryCopyOfGitSettingsAndRefs(git, env, target, {
         remote,
         name: temporaryRemote,
       });

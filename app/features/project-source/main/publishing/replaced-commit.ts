@@ -30,7 +30,7 @@ function findCreatedCommits(reflog: readonly string[]): Set<string> {
  * Returns the branch's commit on the remote if the user has amended or rebased it, so that a push may replace it.
  * Returns undefined if that would remove commits of other people from the remote.
  */
-export async function getRemoteCommitIfReplaceable(
+export async function getRemoteCommitIfSafeToOverwrite(
   root: string,
   branch: string,
   remoteCommit: string,
@@ -71,13 +71,13 @@ export async function getRemoteCommitIfReplaceable(
  * Explains how to push a branch that was amended or rebased. The remote still has the former commits, and pulling would
  * bring them back. Returns null if the remote also has commits of other people.
  */
-export async function explainRewrittenBranch(
+export async function getRewrittenBranchMessage(
   root: string,
   branch: string,
   remote: string,
   remoteCommit: string,
 ): Promise<string | null> {
-  const replacedCommit = await getRemoteCommitIfReplaceable(root, branch, remoteCommit);
+  const replacedCommit = await getRemoteCommitIfSafeToOverwrite(root, branch, remoteCommit);
   if (!replacedCommit) return null;
   const command = `git push --force-with-lease=${branch}:${replacedCommit.slice(0, 10)} ${remote} ${branch}`;
   return `${branch} was amended or rebased after it was pushed, but ${remote} still has the old commits. To replace them, run ${command} in your project folder.`;
@@ -97,6 +97,6 @@ export const createRefusedPushErrorHandler =
     if (!HAS_NEWER_COMMITS.test(getErrorMessage(refusal))) throw refusal;
     const git = (args: readonly string[]) => runGit(args, root, { env });
     const remoteCommit = await readRemoteHead(git, remote, branch).catch(() => '');
-    const explanation = await explainRewrittenBranch(root, branch, remote, remoteCommit);
+    const explanation = await getRewrittenBranchMessage(root, branch, remote, remoteCommit);
     throw explanation ? new PublishPreparationError('BRANCH_REWRITTEN', explanation) : refusal;
   };

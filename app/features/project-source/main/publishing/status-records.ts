@@ -84,5 +84,5 @@ export function* statusRecordsInPieces(output: string): PausableWork<StatusRecor
   return { headers, files };
 }
 
-export const parseStatusRecords = (output: string): StatusRecords =>
+export const parseGitStatusOutput = (output: string): StatusRecords =>
   runWithoutPausing(statusRecordsInPieces(output));

@@ -63,7 +63,7 @@ async function hasOnlyCopiedChanges(
  * Returns whether a chat has uncommitted changes of its own in a submodule. Ignores the user's changes that were copied
  * into it.
  */
-export async function hasUncommittedChatChanges(
+export async function hasUncommittedChangesMadeByChat(
   submodule: string,
   gitOptions: GitRunOptions = {},
 ): Promise<boolean> {
@@ -104,7 +104,7 @@ async function findSubmoduleWithChatChanges(
     // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
     const newSubmodule = submodules.find((path) => statusRecord === `? ${path}/`);
     const path = newSubmodule ?? CHANGED_SUBMODULE.exec(statusRecord)?.groups?.path;
-    if (path && (await hasUncommittedChatChanges(join(root, path), gitOptions))) return path;
+    if (path && (await hasUncommittedChangesMadeByChat(join(root, path), gitOptions))) return path;
   }
   return null;
 }

@@ -8,7 +8,7 @@ import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
-import { findMergedCommitsFromBeforeChat } from '../workspace/actions/merged-chat-start';
+import { findAlreadyMergedCommitsOfChat } from '../workspace/actions/merged-chat-start';
 import type {
   CreatedPullRequest,
   PullRequestToCreate,
@@ -85,7 +85,7 @@ export async function createVostrelGitPr(
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
     const mergedWork = mergedHead
       ? { last: mergedHead }
-      : await findMergedCommitsFromBeforeChat(root, baseRef);
+      : await findAlreadyMergedCommitsOfChat(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 

@@ -6,7 +6,7 @@ import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
 import { addGhCredentialHelper } from '../custody/github/token-environment';
-import { getGitHubRepositorySession } from '../custody/repository-application';
+import { getGitHubRepositoryClient } from '../custody/repository-application';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
@@ -195,7 +195,7 @@ class GitHubCheckpoint {
     byClient: (client: RepositoryClient) => Promise<Answer>,
     args: string[],
   ): Promise<Answer | string> {
-    const client = await getGitHubRepositorySession(this.root, this.repository);
+    const client = await getGitHubRepositoryClient(this.root, this.repository);
     if (client) return byClient(client).finally(() => client.close());
     return runGithubCommand(args, this.root, { env: this.env });
   }
@@ -230,7 +230,7 @@ class GitHubCheckpoint {
   }
 }
 
-export async function runCodeReviewActionOnGitHubPr(
+export async function runGitHubReviewAction(
   root: string,
   request: CodeReviewAction,
   { commands, create }: GitHubReviewServices,

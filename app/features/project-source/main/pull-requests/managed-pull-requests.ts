@@ -13,7 +13,7 @@ import { pushBaseBranch } from '../custody/push-base-branch';
 import { repositoryApplicationSignal } from '../custody/repository-application';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import type { ManagedGitConnection } from '../publishing/managed-remote';
-import { explainRewrittenBranch } from '../publishing/replaced-commit';
+import { getRewrittenBranchMessage } from '../publishing/replaced-commit';
 import type { BranchPullRequest, PullRequestService } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import { createVostrelGitPr } from './create-managed-pr';
@@ -75,7 +75,7 @@ async function explainDivergedBase(
   base: string,
 ): Promise<string> {
   const remoteCommit = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
-  const rewrite = await explainRewrittenBranch(root, base, remote.name, remoteCommit);
+  const rewrite = await getRewrittenBranchMessage(root, base, remote.name, remoteCommit);
   if (rewrite) return rewrite;
   return `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${remote.name} ${base}" in the project folder, then try again.`;
 }

@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../contract/pull-requests';
-import { recordPendingUpdateOfProjectFolder } from '../merged-work/pending-updates';
+import { recordBranchToPull } from '../merged-work/pending-updates';
 import { NEW_COMMITS, type PullRequestToMerge } from '../workspace/observation/pull-requests';
 import type { ManagedHostClient } from './managed-host-client';
 import {
@@ -37,7 +37,7 @@ export async function mergeVostrelGitPr(
   if (expectedHead && pr.headSha !== expectedHead) throw new Error(NEW_COMMITS);
   const message = `Merged PR #${number}.`;
   const { headSha = '', headBranch = '', baseBranch = '' } = pr;
-  await recordPendingUpdateOfProjectFolder(host.checkout.root, baseBranch);
+  await recordBranchToPull(host.checkout.root, baseBranch);
   try {
     await host.ask({ action: 'merge', number, method, expected_head: headSha });
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };

@@ -43,7 +43,7 @@ async function connectProject(
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
  * `ghCommandLine` is the command line of `gh`, or empty for git.
  */
-export async function prepareVostrelGitForAgentCommand(
+export async function pushProjectToVostrelGitIfNeeded(
   checkout: string,
   ghCommandLine: unknown,
   services: ReadyForAgentServices,

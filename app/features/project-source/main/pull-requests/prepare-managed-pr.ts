@@ -6,7 +6,7 @@ import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
 import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
-import { getRemoteCommitIfReplaceable } from '../publishing/replaced-commit';
+import { getRemoteCommitIfSafeToOverwrite } from '../publishing/replaced-commit';
 import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 import {
   commitForPr,
@@ -58,7 +58,7 @@ export async function prepareManagedPr(
     branch,
     sha,
     localBranch: branch,
-    replaceableRemoteCommit: await getRemoteCommitIfReplaceable(root, branch, remoteHead),
+    replaceableRemoteCommit: await getRemoteCommitIfSafeToOverwrite(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
     target,

@@ -1,6 +1,6 @@
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { findPullRequestHost } from '../custody/pull-request-host';
-import { recordPendingUpdateOfProjectFolder } from '../merged-work/pending-updates';
+import { recordBranchToPull } from '../merged-work/pending-updates';
 import {
   describeProjectFolderUpdate,
   updateProjectFolder,
@@ -62,7 +62,7 @@ export function createPullRequestService(hosts: {
       if (update.isUpdated) return result;
       // Records that the project folder still has to be updated. The update is tried again later, and the user of this
       // computer is told if it fails again.
-      await recordPendingUpdateOfProjectFolder(checkout, base);
+      await recordBranchToPull(checkout, base);
       return { ...result, message: `${result.message} The host’s project folder was not updated.` };
     },
     review: async (checkout, checkpoint) => (await hostOf(checkout)).review(checkout, checkpoint),

@@ -3,7 +3,7 @@ import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { ChannelRegistry } from '../../../../shell';
 import {
   type DesktopProjectAuthorizationOptions,
-  getTrustedPaths,
+  getTrustedProjectFolders,
   loadInitialProjectPaths,
 } from './project-root-authorization';
 import { createFolderTrustCheck } from './trust-check';
@@ -48,7 +48,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
         '[Backend] Failed to read the folders of all projects:',
         getErrorMessage(error),
       );
-      if (isKnown()) return getTrustedPaths(options.registry);
+      if (isKnown()) return getTrustedProjectFolders(options.registry);
       throw error;
     }
   };

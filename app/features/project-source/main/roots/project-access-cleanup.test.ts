@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { createFakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
@@ -136,7 +136,7 @@ it('a cleanup of trusted folders keeps the missing folder of an existing project
 });
 
 it('the window can request the removal of a project, but only while signed in', async () => {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   onTestFinished(setupProjectAccessCleanupIpc(shell.channels, cleanup));
   const disconnect = (id: string) => shell.call(PROJECT_SOURCE_IPC.disconnectProject, id);
   expect(await disconnect(' ')).toEqual({ success: false, error: 'projectId is required' });

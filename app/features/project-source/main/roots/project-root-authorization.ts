@@ -21,7 +21,7 @@ const FOLDER_TIMEOUT_MS = 15_000;
 /**
  * Returns the trusted paths. They are read on each iteration, so that folders which become trusted later are included.
  */
-export const getTrustedPaths = (registry: ProjectRootRegistry): Iterable<string> => ({
+export const getTrustedProjectFolders = (registry: ProjectRootRegistry): Iterable<string> => ({
   [Symbol.iterator]: () => registry.values()[Symbol.iterator](),
 });
 
@@ -106,7 +106,7 @@ export async function loadProjectRootRegistrations(
     };
     await Promise.all(Array.from({ length: START_UP_WORKERS }, trustNextFolders));
   }
-  return isCurrentAccount() ? getTrustedPaths(registry) : null;
+  return isCurrentAccount() ? getTrustedProjectFolders(registry) : null;
 }
 
 /**

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { createTemporarySuffix } from '../../../../../base/node/atomic-file';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
-import { createFakeShell, type FakeShell } from '../../../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { validateBranchName } from './branch-names';
@@ -29,11 +29,11 @@ beforeEach(async () => {
 afterEach(() => vi.unstubAllEnvs());
 
 describe('project watch', () => {
-  let shell: FakeShell;
+  let shell: FakeDesktopShell;
 
   beforeEach(async () => {
     await makeRepository(project);
-    shell = createFakeShell();
+    shell = createFakeDesktopShell();
     shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
     await shell.windows.created[0]?.contents.load('data:,');
     onTestFinished(

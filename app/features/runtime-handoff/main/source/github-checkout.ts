@@ -12,7 +12,7 @@ import {
 import { fetchRevision } from './fetch-revision';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
-import { getCheckoutJournalPath, writeCheckoutJournal } from './interrupted-checkout';
+import { getPendingCheckoutFilePath, writeCheckoutJournal } from './interrupted-checkout';
 import { validateRevision } from './revision';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
@@ -58,7 +58,7 @@ async function updateToRevision(
     await git(['switch', '--quiet', '--no-overwrite-ignore', '-c', branch, sha]);
   }
   // Records the merge, so that it can be completed or undone later if it is interrupted.
-  const journal = await getCheckoutJournalPath(workspace);
+  const journal = await getPendingCheckoutFilePath(workspace);
   await writeCheckoutJournal(journal, {
     branch,
     sha,

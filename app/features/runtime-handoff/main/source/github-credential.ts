@@ -43,7 +43,7 @@ async function askGit(checkout: string, repository: string): Promise<string> {
 export const getGitHubToken = ({ GH_TOKEN, GITHUB_TOKEN }: NodeJS.ProcessEnv): string =>
   GH_TOKEN?.trim() || GITHUB_TOKEN?.trim() || '';
 
-export const isValidToken = (token: string): boolean =>
+export const isValidGitHubToken = (token: string): boolean =>
   token !== '' && token.length <= LONGEST_TOKEN && !hasInvalidTokenCharacter(token);
 
 export function readCommitIdentityFromEnvironment(env: NodeJS.ProcessEnv): {
@@ -64,7 +64,7 @@ export async function readHandoffGitHubCredential(
   const env = await commands.githubCommandEnvironment([origin], { folder: checkout });
   const token =
     getGitHubToken(env) || (await readGhToken(checkout)) || (await askGit(checkout, repository));
-  if (!isValidToken(token)) {
+  if (!isValidGitHubToken(token)) {
     throw new Error(
       'GitHub authentication could not be reused from this desktop. SSH-only authentication needs a live desktop connection; connect GitHub on the desktop before an offline cloud handoff. No VM login is required.',
     );

@@ -39,19 +39,19 @@ export async function readCheckoutJournal(path: string): Promise<PendingCheckout
   );
 }
 
-export const getCheckoutJournalPath = async ({ read }: HandoffWorkspace): Promise<string> =>
+export const getPendingCheckoutFilePath = async ({ read }: HandoffWorkspace): Promise<string> =>
   join(await read('rev-parse', '--absolute-git-dir'), 'vostrel-pending-checkout.json');
 
 /** Completes a checkout whose files are already in place, by updating the index and the branch. */
 export async function updateIndexAndSwitchToBranch(
   { git }: HandoffWorkspace,
   { branch, sha }: Pick<PendingCheckout, 'branch' | 'sha'>,
-  journalPath: string,
+  pendingCheckoutFile: string,
 ): Promise<void> {
   await git(['read-tree', sha]);
   await git(['update-ref', `refs/heads/${branch}`, sha]);
   await git(['symbolic-ref', 'HEAD', `refs/heads/${branch}`]);
-  await removeFileIfPresent(journalPath);
+  await removeFileIfPresent(pendingCheckoutFile);
 }
 
 /**
@@ -60,7 +60,7 @@ export async function updateIndexAndSwitchToBranch(
  */
 export const recoverInterruptedCheckout = (workspace: HandoffWorkspace): Promise<void> =>
   exclusive(workspace, async () => {
-    const journal = await getCheckoutJournalPath(workspace);
+    const journal = await getPendingCheckoutFilePath(workspace);
     const interrupted = await readCheckoutJournal(journal);
     if (!interrupted || !isCommitId(interrupted.sha)) return;
     const { branch, sha, prior } = interrupted;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { getBranchName, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { pathExists } from '../../../../../base/node/path-exists';
-import { isHandoffBranch } from './revision';
+import { isCloudGeneratedBranchName } from './revision';
 import { createEnvironmentWithoutGitVariables, type HandoffWorkspace } from './workspace';
 
 const MIGRATED = 'refs/vostrel/migration';
@@ -43,7 +43,7 @@ export async function importHistoryFromOldRepository(
   const head = await runInOldRepository('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
   const oldBranch = getBranchName(await runInOldRepository('symbolic-ref', '--quiet', 'HEAD'));
-  const branch = isHandoffBranch(oldBranch) ? oldBranch : 'main';
+  const branch = isCloudGeneratedBranchName(oldBranch) ? oldBranch : 'main';
   if (await maySetBranch(workspace, branch, head)) {
     // Switches to the branch with low-level commands, because `git switch` would change the user's files.
     await git(['update-ref', `refs/heads/${branch}`, head]);

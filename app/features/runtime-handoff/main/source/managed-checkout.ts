@@ -7,14 +7,14 @@ import { fetchRevision } from './fetch-revision';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import {
-  getCheckoutJournalPath,
+  getPendingCheckoutFilePath,
   readCheckoutJournal,
   updateIndexAndSwitchToBranch,
   writeCheckoutJournal,
 } from './interrupted-checkout';
 import { assertPathStaysInsideRoot, validateReceivedCommitAndListPaths } from './managed-tree';
 import { validateRevision } from './revision';
-import { changedFrom, getCheckoutChecksForHost } from './source-rules';
+import { changedFrom, getCheckoutChecksForGitHost } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 async function switchTo(
@@ -65,7 +65,7 @@ async function updateToRevision(
   if (revision.base_branch && (await readBranchName(workspace)) !== branch) {
     await switchTo(workspace, branch, initialize);
   }
-  const journal = await getCheckoutJournalPath(workspace);
+  const journal = await getPendingCheckoutFilePath(workspace);
 
   let prior = (await readHeadCommit(workspace)) || null;
   const interrupted = await readCheckoutJournal(journal);
@@ -90,7 +90,7 @@ async function updateToRevision(
     prior = before;
   }
   if (prior) {
-    await getCheckoutChecksForHost(workspace).assertClean(workspace);
+    await getCheckoutChecksForGitHost(workspace).assertClean(workspace);
     if (prior === sha) return;
   }
   await fetchRevision(workspace, revision, 'The managed branch moved; retry the handoff.');

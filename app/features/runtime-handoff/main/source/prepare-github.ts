@@ -16,7 +16,7 @@ import { prepareAutomaticProjectFiles } from '../private-files/prepare-project-f
 import { assertRepository } from './checkout-checks';
 import {
   getGitHubToken,
-  isValidToken,
+  isValidGitHubToken,
   readCommitIdentityFromEnvironment,
   readHandoffGitHubCredential,
   readOrigin,
@@ -73,7 +73,7 @@ async function connectRepository(
     repositoryId: target?.id,
   });
   const token = getGitHubToken(env) || (await readGhToken(checkout)) || '';
-  if (!isValidToken(token)) {
+  if (!isValidGitHubToken(token)) {
     throw new GithubHandoffAuthenticationUnavailableError(
       'Connect GitHub or sign in with gh auth login before continuing in cloud.',
     );

@@ -4,7 +4,7 @@ import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { throwHandoffError } from './handoff-error';
 
 /** Returns whether this is a branch that the cloud uses for chats without a branch of their own. */
-export const isHandoffBranch = (name: string): boolean =>
+export const isCloudGeneratedBranchName = (name: string): boolean =>
   /^vostrel\/handoff-[0-9a-f]{32}$/.test(name);
 
 const LONGEST_BRANCH = 1024;
@@ -30,7 +30,7 @@ export function validateRevision(revision: HandoffRevision): void {
   const { repository, branch, base_branch: base, sha, author_name, author_email } = revision;
   const hasBranches = base
     ? validHandoffBranch(branch) && validHandoffBranch(base)
-    : typeof branch === 'string' && isHandoffBranch(branch);
+    : typeof branch === 'string' && isCloudGeneratedBranchName(branch);
   const isValid =
     isRepositoryName(repository) &&
     hasBranches &&

@@ -10,7 +10,7 @@ import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
 import { isValidAuthor, validHandoffBranch } from './revision';
 import type { CommitIdentity } from './source-host';
-import { getCheckoutChecksForHost } from './source-rules';
+import { getCheckoutChecksForGitHost } from './source-rules';
 import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspace';
 
 interface SaveOptions {
@@ -72,7 +72,7 @@ async function publishBase(
   const { read, git, host } = workspace;
   const sha = await read('rev-parse', '--verify', `${refOf(base)}^{commit}`);
   await git(['merge-base', '--is-ancestor', sha, commit]);
-  await getCheckoutChecksForHost(workspace).assertCommit(workspace, sha);
+  await getCheckoutChecksForGitHost(workspace).assertCommit(workspace, sha);
   await assertOnBranch();
   // With this lease, the push can only create the branch. It can't replace a branch that others have pushed.
   const lease = `--force-with-lease=${refOf(base)}:`;
@@ -87,7 +87,7 @@ async function commitAndPush(
   { base: wanted, identity, assertCurrent = () => {} }: SaveOptions,
 ): Promise<HandoffRevision> {
   const { git, read, host } = workspace;
-  const rules = getCheckoutChecksForHost(workspace);
+  const rules = getCheckoutChecksForGitHost(workspace);
   const branch = getBranchName(await read('symbolic-ref', '--quiet', 'HEAD'));
   const base = wanted || (await readBase(workspace, branch));
   if (!validHandoffBranch(branch) || !validHandoffBranch(base)) {
@@ -160,7 +160,7 @@ export async function saveCurrentBranchAndPush(
   return exclusive(workspace, async () => {
     await clearIndexVisibilityFlags(workspace);
     await excludeSensitivePathsFromGit(workspace);
-    await getCheckoutChecksForHost(workspace).assertMovable(workspace);
+    await getCheckoutChecksForGitHost(workspace).assertMovable(workspace);
     return commitAndPush(workspace, options);
   });
 }

@@ -6,7 +6,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
-import { createRepositoryCopier } from '../../../project-source/main/project-fixture';
+import { createCachedRepositoryFactory } from '../../../project-source/main/project-fixture';
 import { createGitHubSourceHost, createVostrelGitSourceHost, type SourceHost } from './source-host';
 
 export interface TestSource {
@@ -84,7 +84,7 @@ export async function write(folder: string, files: Record<string, string>): Prom
  * the current branch is `feature`.
  */
 export const createGitCheckoutFactory = (originHost: SourceHost) =>
-  createRepositoryCopier(async (folder) => {
+  createCachedRepositoryFactory(async (folder) => {
     const git = (...args: string[]) => runGit(args, folder);
     await write(folder, { 'a.txt': 'one', '.gitignore': 'node_modules\n.env.local\n' });
     await git('init', '-q', '-b', 'main');

@@ -59,5 +59,5 @@ const RULES: Record<SourceHost['transport'], CheckoutChecks> = {
   },
 };
 
-export const getCheckoutChecksForHost = ({ host }: HandoffWorkspace): CheckoutChecks =>
+export const getCheckoutChecksForGitHost = ({ host }: HandoffWorkspace): CheckoutChecks =>
   RULES[host.transport];

@@ -1,4 +1,4 @@
-import { getOwnEmailIfNameMatches, PersonAvatar } from '../../../identity/person-avatar';
+import { getSignedInUserEmailIfNamed, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
 import { formatItemCount } from '../../../kit/format-count';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
@@ -16,7 +16,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
       <PersonAvatar
         name={author}
         // Uses the signed-in user's avatar color for their own commits, even if these contain another email address.
-        seed={getOwnEmailIfNameMatches(author) ?? authorEmail}
+        seed={getSignedInUserEmailIfNamed(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"
       />

@@ -6,7 +6,7 @@ import {
   type RuntimeHandoffStatus,
 } from '../../../../shared/runtime-handoff';
 import {
-  createHandoffState,
+  createInitialHandoffState,
   getHandoffPollDelay,
   type HandoffState,
   isConnected,
@@ -55,7 +55,7 @@ export class HandoffFollower {
     private readonly options: () => HandoffOptions,
   ) {
     const known = runtimeHandoffClient.getCachedAuthorityStatus(conversationId);
-    this.store = createSnapshotStore<HandoffState>(createHandoffState(known));
+    this.store = createSnapshotStore<HandoffState>(createInitialHandoffState(known));
     this.preview = new PreviewSync(conversationId, this.store, options);
   }
 

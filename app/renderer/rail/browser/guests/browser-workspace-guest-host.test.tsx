@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFakeBridge, type FakeBridge } from '../../../../bridge/fake-bridge';
+import { createFakeDesktopBridge, type FakeBridge } from '../../../../bridge/fake-bridge';
 import {
   type BrowserWorkspaceStateSnapshot,
   BROWSER_WORKSPACE_IPC as channels,
@@ -53,7 +53,7 @@ const report = (state: BrowserWorkspaceStateSnapshot) =>
 beforeEach(() => {
   vi.useFakeTimers();
   nextId = 0;
-  fake = createFakeBridge();
+  fake = createFakeDesktopBridge();
   vi.stubGlobal('DesktopBridge', fake.bridge);
   const answer = () => ({ success: true as const, state: snapshot() });
   fake.answer(channels.registerGuest, answer);

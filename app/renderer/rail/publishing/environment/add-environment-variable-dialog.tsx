@@ -3,7 +3,7 @@ import { Field, Input } from '../../../kit';
 import {
   EnvironmentDialog,
   type EnvironmentDialogState,
-  EnvironmentForm,
+  EnvironmentVariablesForm,
   OFFLINE_NOTE,
 } from './environment-dialog';
 import { getVariableNameError } from './variable-name';
@@ -22,7 +22,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
   const name = typed.trim();
   const error = getVariableNameError(name, existingNames);
   return (
-    <EnvironmentForm
+    <EnvironmentVariablesForm
       {...dialog}
       title="Add environment variable"
       description={`Add a user-supplied variable to ${service ?? 'this service'}. Its value is write-only and will never be displayed.`}
@@ -56,7 +56,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
         disabled={dialog.busy}
         onChange={setValue}
       />
-    </EnvironmentForm>
+    </EnvironmentVariablesForm>
   );
 }
 

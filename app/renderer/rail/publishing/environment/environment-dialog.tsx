@@ -38,7 +38,7 @@ export const EnvironmentDialog = ({
   </Dialog>
 );
 
-interface EnvironmentFormProps extends EnvironmentDialogState {
+interface EnvironmentVariablesFormProps extends EnvironmentDialogState {
   title: string;
   description: string;
   note: string;
@@ -50,7 +50,7 @@ interface EnvironmentFormProps extends EnvironmentDialogState {
 }
 
 /** The form that the dialogs for adding and replacing environment values have in common. */
-export function EnvironmentForm(props: EnvironmentFormProps) {
+export function EnvironmentVariablesForm(props: EnvironmentVariablesFormProps) {
   const { busy, error, canSubmit, onSubmit, onOpenChange } = props;
   const submit = (event: FormEvent) => {
     event.preventDefault();

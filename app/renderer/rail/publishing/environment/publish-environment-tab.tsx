@@ -8,7 +8,7 @@ import type {
   EnvironmentModule,
 } from '../../../services/cloud/deployments/app-environment';
 import { describeFilesLostOnPublish } from '../run-texts';
-import { listFilesLostByPublishing } from '../send-workspace';
+import { listFilesMissingFromNextVersion } from '../send-workspace';
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
 import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
@@ -112,7 +112,8 @@ export function PublishEnvironmentTab({
   const [saved, setSaved] = useState<string[]>([]);
   const prepareDialog = () => {
     environment.clearSaveError();
-    if (isOnline) listFilesLostByPublishing(props.projectId).then(setSaved, () => setSaved([]));
+    if (isOnline)
+      listFilesMissingFromNextVersion(props.projectId).then(setSaved, () => setSaved([]));
   };
 
   const failure = loadError && (

@@ -3,7 +3,7 @@ import type { EnvironmentInventory } from '../../../services/cloud/deployments/a
 import {
   EnvironmentDialog,
   type EnvironmentDialogState,
-  EnvironmentForm,
+  EnvironmentVariablesForm,
   OFFLINE_NOTE,
 } from './environment-dialog';
 import { SecretField } from './write-only-field';
@@ -28,7 +28,7 @@ function ReplaceForm({
     .flatMap(({ variables }) => variables)
     .filter(({ source }) => source === 'user');
   return (
-    <EnvironmentForm
+    <EnvironmentVariablesForm
       {...dialog}
       title="Replace environment values"
       description="Stored values are never read back or prefilled. Leave a field blank to keep its current value."
@@ -51,7 +51,7 @@ function ReplaceForm({
           onChange={(value) => setValues((others) => ({ ...others, [name]: value }))}
         />
       ))}
-    </EnvironmentForm>
+    </EnvironmentVariablesForm>
   );
 }
 

@@ -17,9 +17,9 @@ import {
   markWorktreeAsCreatedForCollaborator,
 } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { restrictNewServersToCurrentUser } from '../../../../../../base/node/visitor-guard';
+import { blockOtherUsersFromNodeServers } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
-import { createFakeShell } from '../../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../../shell/fake';
 import type { DisplayedEnvRequest, EnvRequestChange } from '../../../contract/env-requests';
 import { BrowserWorkspaceService } from '../../browser-workspace-service';
 
@@ -34,7 +34,7 @@ let sentChanges: EnvRequestChange[];
 
 function start(): void {
   sentChanges = [];
-  const { images, sessions, dialogs } = createFakeShell();
+  const { images, sessions, dialogs } = createFakeDesktopShell();
   service = new BrowserWorkspaceService({
     userDataPath: join(folder, 'data'),
     images,
@@ -377,8 +377,8 @@ describe('a preview with environment values', () => {
   it('reads NODE_OPTIONS from its environment file, as in a terminal', async () => {
     const guard = join(folder, 'guard.cjs');
     writeFileSync(guard, '');
-    restrictNewServersToCurrentUser(guard);
-    onTestFinished(() => restrictNewServersToCurrentUser(''));
+    blockOtherUsersFromNodeServers(guard);
+    onTestFinished(() => blockOtherUsersFromNodeServers(''));
     writeFileSync(join(worktree, '.env'), 'NODE_OPTIONS=--title=own\n');
     const id = await workspaceId();
     const args = ['--env-file=.env', '-e', 'console.log(process.title); process.exit(1)'];

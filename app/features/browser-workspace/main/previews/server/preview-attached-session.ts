@@ -7,7 +7,7 @@ import type {
 import { getPort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
 import { type LaunchEnvironment, launchSignature, matchesCommand } from './launch-signature';
-import { findUrlThatReachesServer } from './preview-listener-ownership';
+import { findReachableServerUrl } from './preview-listener-ownership';
 import type { checkHttpReady } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 
@@ -74,7 +74,7 @@ async function findOwnUrl(
   const onPort = listeners.filter((listener) => listener.port === port);
   for (const host of [url.hostname, '127.0.0.1', '[::1]']) {
     url.hostname = host;
-    const own = await findUrlThatReachesServer(url, onPort, belongToProcess(pid));
+    const own = await findReachableServerUrl(url, onPort, belongToProcess(pid));
     if (own) return own;
   }
   return null;
@@ -171,7 +171,7 @@ export class AttachedPreviews {
       const currentUrl = new URL(url);
       const listeners = await this.system.previewListeners(getPort(currentUrl));
       return (
-        (await findUrlThatReachesServer(currentUrl, listeners, belongToProcess(listener.pid))) ===
+        (await findReachableServerUrl(currentUrl, listeners, belongToProcess(listener.pid))) ===
         currentUrl.href
       );
     }

@@ -68,17 +68,17 @@ function withHost(url: URL, address: string): URL {
  * Returns a URL that reaches only the expected server, or null if the server doesn't listen at this host and port. The
  * URL contains an IP address instead of the host name if the name could also lead to another program.
  */
-export async function findUrlThatReachesServer(
+export async function findReachableServerUrl(
   url: URL,
   listenersOnPort: readonly PreviewListener[],
-  belongToServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
+  areListenersOfServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
   let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
     const addressListeners = listenersAtAddress(listenersOnPort, address);
     if (addressListeners.length === 0) continue;
-    if (await belongToServer(addressListeners)) ownAddress ??= address;
+    if (await areListenersOfServer(addressListeners)) ownAddress ??= address;
     else isShared = true;
   }
   if (ownAddress === null) return null;
@@ -92,7 +92,7 @@ export async function checkWhetherProcessListensAtUrl(
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
-  const ownUrl = await findUrlThatReachesServer(url, listeners, (addressListeners) =>
+  const ownUrl = await findReachableServerUrl(url, listeners, (addressListeners) =>
     system.ownsListeners(processId, addressListeners),
   );
   return { ownUrl, isPortTaken: ownUrl === null };

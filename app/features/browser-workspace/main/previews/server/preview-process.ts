@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { createNodeOptionsForRestrictedServer } from '../../../../../../base/node/visitor-guard';
+import { createNodeOptionsToBlockOtherUsers } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -43,7 +43,7 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // `nodeOptions` is empty if the project's environment file sets NODE_OPTIONS, so that we don't override it.
   const nodeOptions =
-    inheritedOptions === '' ? '' : createNodeOptionsForRestrictedServer(inheritedOptions);
+    inheritedOptions === '' ? '' : createNodeOptionsToBlockOtherUsers(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

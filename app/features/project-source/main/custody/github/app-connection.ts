@@ -49,7 +49,7 @@ function recordOf(answer: unknown): Record<string, unknown> {
   return answer;
 }
 
-export function parseAppConnectionStatus(response: unknown): AppConnectionStatus {
+export function parseGitHubAppConnectionStatus(response: unknown): AppConnectionStatus {
   const status = recordOf(response);
   const { configured, connected, state, github_login, github_user_id } = status;
   const hasAccount = typeof github_login === 'string' && Number.isSafeInteger(github_user_id);
@@ -89,7 +89,7 @@ export class AppConnectionClient {
   }
 
   status = async (signal?: AbortSignal): Promise<AppConnectionStatus> =>
-    parseAppConnectionStatus(await this.request('', { signal }));
+    parseGitHubAppConnectionStatus(await this.request('', { signal }));
 
   /** Connects the App, and waits until the user has authorized it on GitHub's page. */
   async connect(signal: AbortSignal): Promise<AppConnectionStatus> {

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../../base/common/is-record';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
-import { type AppConnectionStatus, parseAppConnectionStatus } from './app-connection';
+import { type AppConnectionStatus, parseGitHubAppConnectionStatus } from './app-connection';
 import { type CloudProject, findProjectOfCheckout, readCheckout } from './checkout-project';
 import type { LegacyCredential } from './connection-store';
 import { getNoReplyEmail } from './github-account';
@@ -149,7 +149,7 @@ export class GitHubProjectCredentials {
     const tokens = { access_token: accessToken, refresh_token: refreshToken };
     const body = { ...tokens, expected_revision: revision ?? undefined };
     const route = '/agents/sidecar/runtimes/github-connection-migration';
-    return parseAppConnectionStatus(await this.ask(route, body, proof));
+    return parseGitHubAppConnectionStatus(await this.ask(route, body, proof));
   };
 
   private now = () => this.options.now?.() ?? Date.now();

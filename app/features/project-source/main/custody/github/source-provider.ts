@@ -16,7 +16,7 @@ export interface SourceProviderOptions {
 const TIMEOUT_MS = 25_000;
 const NOT_SAVED = 'Vostrel did not save the source storage setting. Try again.';
 
-export const isSourceProvider = (value: unknown): value is SourceStorageProvider =>
+export const isSourceCodeStorageProvider = (value: unknown): value is SourceStorageProvider =>
   value === 'vostrel' || value === 'github';
 
 /** The account's default provider for new projects. The cloud service stores it, and this computer keeps a copy. */
@@ -51,7 +51,7 @@ export class SourceProviderChoice {
   }
 
   async select(provider: unknown): Promise<void> {
-    if (!isSourceProvider(provider)) throw new Error('Invalid source storage provider.');
+    if (!isSourceCodeStorageProvider(provider)) throw new Error('Invalid source storage provider.');
     const { saved, isManagedSourceAvailable } = this.options;
     const account = saved.begin();
     this.selections += 1;
@@ -99,6 +99,6 @@ export class SourceProviderChoice {
     }
     const { preferences } = answer;
     const provider = isRecord(preferences) ? preferences.source_storage_provider : null;
-    return isSourceProvider(provider) ? provider : null;
+    return isSourceCodeStorageProvider(provider) ? provider : null;
   }
 }

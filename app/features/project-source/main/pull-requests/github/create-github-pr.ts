@@ -10,7 +10,7 @@ import { readCheckoutStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
-import { getRemoteCommitIfReplaceable } from '../../publishing/replaced-commit';
+import { getRemoteCommitIfSafeToOverwrite } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
 import type {
@@ -137,7 +137,7 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaceableRemoteCommit: await getRemoteCommitIfReplaceable(root, branch, pushedCommit),
+      replaceableRemoteCommit: await getRemoteCommitIfSafeToOverwrite(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
       const pushOptions = {

@@ -18,8 +18,8 @@ import {
 import type { GitHubCommandPurpose } from '../../custody/github/github-integration';
 import { addGhCredentialHelper } from '../../custody/github/token-environment';
 import {
-  forgetRepositorySession,
-  getGitHubRepositorySession,
+  forgetCachedGitHubClient,
+  getGitHubRepositoryClient,
   repositoryApplication,
   repositoryApplicationSignal,
 } from '../../custody/repository-application';
@@ -242,7 +242,7 @@ export class GitHubHost {
   ): Promise<Answer> {
     const signal = repositoryApplicationSignal();
     signal?.throwIfAborted();
-    const client = await getGitHubRepositorySession(this.root, this.repository);
+    const client = await getGitHubRepositoryClient(this.root, this.repository);
     if (client) {
       try {
         return await byClient(client).finally(() => client.close());
@@ -250,7 +250,7 @@ export class GitHubHost {
         const isSessionOutdated =
           error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
         if (!isSessionOutdated || isSecondTry) throw toReadableSessionError(error);
-        forgetRepositorySession(this.root);
+        forgetCachedGitHubClient(this.root);
         return this.ask(purpose, byClient, byGh, true);
       }
     }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { setProviderOfGitNetworkVariables } from '../../../../../../base/node/git';
+import { registerGitEnvironmentProvider } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
@@ -35,7 +35,7 @@ export async function createGitHubProject(
   await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
   await git('push', '-q', 'origin', 'main');
   const commands = createGitHubCommands({ commandCredential });
-  const uninstall = setProviderOfGitNetworkVariables(commands.githubGitCommandEnvironment);
+  const uninstall = registerGitEnvironmentProvider(commands.githubGitCommandEnvironment);
   registerCleanup(async () => uninstall());
   const trusted = [folder];
   const pullRequests = createGitHubPullRequestService({

@@ -5,7 +5,7 @@ import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-
 import { repositoryApplicationSignal } from '../../custody/repository-application';
 import type { PullRequestService } from '../../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from '../commit-for-pr';
-import { runCodeReviewActionOnGitHubPr } from '../github-review-step';
+import { runGitHubReviewAction } from '../github-review-step';
 import {
   parsePullRequestFiles,
   readPullRequestDetails,
@@ -111,7 +111,7 @@ export function createGitHubPullRequestService(
     },
 
     review: (checkout, checkpoint) =>
-      runCodeReviewActionOnGitHubPr(checkout, checkpoint, {
+      runGitHubReviewAction(checkout, checkpoint, {
         commands: options.commands,
         create: pullRequests.create,
       }),

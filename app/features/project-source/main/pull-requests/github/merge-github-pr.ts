@@ -2,7 +2,7 @@ import { isCommitId } from '../../../../../../base/common/commit-id';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
-import { recordPendingUpdateOfProjectFolder } from '../../merged-work/pending-updates';
+import { recordBranchToPull } from '../../merged-work/pending-updates';
 import { NEW_COMMITS, type PullRequestToMerge } from '../../workspace/observation/pull-requests';
 import type { GitHubHost } from './github-host';
 import { convertGitHubPullRequest, getPullRequestUrl } from './github-pull-request';
@@ -32,7 +32,7 @@ export async function mergeGitHubPr(
   let mergeError: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
-    await recordPendingUpdateOfProjectFolder(host.root, currentPr.baseBranch ?? '');
+    await recordBranchToPull(host.root, currentPr.baseBranch ?? '');
     await host.merge(number, method, headSha).catch((error) => {
       mergeError = error;
     });

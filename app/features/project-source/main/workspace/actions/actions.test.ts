@@ -8,7 +8,7 @@ import { findFreePort } from '../../../../../../base/node/free-port';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
-import { createFakeShell, type FakeShell } from '../../../../../shell/fake';
+import { createFakeDesktopShell, type FakeDesktopShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git-actions';
@@ -37,7 +37,7 @@ let folder: string;
 let project: string;
 let roots: TrustedProjectRoot[];
 let stored: ConversationRecord;
-let shell: FakeShell;
+let shell: FakeDesktopShell;
 const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 const generateCommitDraft = vi.fn<GenerateCommitDraft>();
@@ -74,7 +74,7 @@ const registerProjectAnew = vi.fn(async () => {
 
 function start(pullRequests?: PullRequestService): void {
   repository = null;
-  shell = createFakeShell();
+  shell = createFakeDesktopShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });
   const registered = new Set([project]);
   const isProjectRootRegistered = (path: string) => registered.has(path);

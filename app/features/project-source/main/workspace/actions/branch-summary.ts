@@ -5,7 +5,7 @@ import {
   readPublicationBranchChanges,
 } from '../../publishing/publication-drafts';
 import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
-import { findMergedCommitsFromBeforeChat } from './merged-chat-start';
+import { findAlreadyMergedCommitsOfChat } from './merged-chat-start';
 
 /** Returns the ref that represents the base branch: its upstream, a branch of a remote, or the local branch. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
@@ -42,7 +42,7 @@ export const readBranchSummary = (
     const read = (args: readonly string[]) => git(...args);
     const mergedWork = merged
       ? { last: merged }
-      : await findMergedCommitsFromBeforeChat(topLevel, comparisonBaseRef);
+      : await findAlreadyMergedCommitsOfChat(topLevel, comparisonBaseRef);
     const changes = await readPublicationBranchChanges(read, comparisonBaseRef, mergedWork);
     return { ...changes, comparisonBaseRef };
   });

@@ -17,7 +17,7 @@ import type {
 } from '../../../contract/git-actions';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { Subscriptions } from '../../files/subscriptions';
-import { canCommitsReachExternalHost } from '../../publishing/external-remotes';
+import { usesExternalGitHost } from '../../publishing/external-remotes';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
@@ -244,7 +244,7 @@ export class GitActionService {
   }
 
   private isSent = (checkout: string, conversation: ConversationRecord | null) =>
-    canCommitsReachExternalHost(checkout, async () => {
+    usesExternalGitHost(checkout, async () => {
       const id = conversation?.project_id;
       return id && (await this.options.readProjectSource(id))?.provider;
     });

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../../base/common/is-record';
 import {
   getNameOfUnfinishedGitOperation,
-  isAlreadyExplainedGitError,
+  mustShowGitErrorToUser,
 } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
@@ -146,7 +146,7 @@ export function explainUnfinishedOperation(checkout: string): string {
  * otherwise a general message.
  */
 function explainDisabledCommit(projectPath: string, error = ''): string {
-  if (isAlreadyExplainedGitError(error)) return error;
+  if (mustShowGitErrorToUser(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   return explainUnfinishedOperation(projectPath) || NO_BRANCH;
 }

@@ -13,7 +13,7 @@ import { readChatStartCommit } from '../own-work/chat-records';
  * Finds the commits that a chat's branch already had when the chat began, and whose changes later reached the base
  * branch through a squash or rebase.
  */
-export async function findMergedCommitsFromBeforeChat(
+export async function findAlreadyMergedCommitsOfChat(
   checkout: string,
   baseRef: string,
 ): Promise<AlreadyMergedCommits | null> {

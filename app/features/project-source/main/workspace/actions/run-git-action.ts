@@ -35,7 +35,7 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import { takeHookChangesMessage } from '../../publishing/hook-changes';
+import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
   hasCommitsToPush,
@@ -58,8 +58,8 @@ import {
   applyUserFilesDecisionOrAsk,
   checkConsentToPushUserCommits,
   createCommitConsentFailure,
+  deleteExcludedFilesFromWorktree,
   type IsSentToExternalHost,
-  removeFilesExcludedFromCommits,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -200,7 +200,7 @@ class GitActionRun {
     if (guest) {
       // Removes the files that the user has excluded from the commits of all chats. `CollaboratorPermissions` has
       // already asked the user whether the collaborator may commit the user's other files.
-      const note = await removeFilesExcludedFromCommits(this.checkout, isSent, staged);
+      const note = await deleteExcludedFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -269,7 +269,7 @@ class GitActionRun {
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
         describeFilesNewlyExcludedFromCommits(this.checkout),
-        takeHookChangesMessage(this.checkout),
+        getAndClearGitHookChangesMessage(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
@@ -425,7 +425,7 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       describeFilesNewlyExcludedFromCommits(this.checkout),
-      takeHookChangesMessage(this.checkout),
+      getAndClearGitHookChangesMessage(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );
 

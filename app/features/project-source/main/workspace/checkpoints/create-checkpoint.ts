@@ -23,7 +23,7 @@ import {
   type ExcludedPath,
   type Staging,
   type StagingResult,
-  stageProjectFiles,
+  stageFilesForCheckpoint,
 } from './stage-project';
 import { lockCheckpointRepository, WORK_PREFIX } from './store-lock';
 
@@ -121,12 +121,12 @@ async function stageFromLast(
   // Reuse the previous index, so that git doesn't have to read unchanged files again.
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
-    const staged = await stageProjectFiles(staging, lastCheckpoint).catch(() => null);
+    const staged = await stageFilesForCheckpoint(staging, lastCheckpoint).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });
   }
   if (lastCheckpoint) await getGitOutput(staging.inStore(['read-tree', lastCheckpoint]));
-  return stageProjectFiles(staging, lastCheckpoint);
+  return stageFilesForCheckpoint(staging, lastCheckpoint);
 }
 
 async function recordCheckpoint(

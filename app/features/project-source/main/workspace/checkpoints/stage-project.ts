@@ -219,7 +219,7 @@ export interface StagingResult {
  * Updates the index to the current state of the project's files. Leaves out files that must never leave the computer,
  * such as secrets.
  */
-export async function stageProjectFiles(
+export async function stageFilesForCheckpoint(
   staging: Staging,
   latestCheckpoint: string | null,
 ): Promise<StagingResult> {

@@ -33,12 +33,12 @@ export interface AllowedProject {
  */
 export const withAllowedProject = <Result>(
   directory: string,
-  trustedRoots: Iterable<AllowedRoot>,
+  allowedRoots: Iterable<AllowedRoot>,
   read: (project: AllowedProject) => Promise<Result>,
 ): Promise<Result> =>
   withRevalidatedAllowedProjectDirectory(
     directory,
-    trustedRoots,
+    allowedRoots,
     ({ path, stat, matchingRoots }) => {
       const topLevel = getCheckoutRoot(path);
       const inTopLevel = topLevel === path ? [] : ['-C', topLevel];

@@ -8,7 +8,7 @@ import {
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { listUncommittableChanges } from '../../publishing/never-committed';
-import { parseStatusRecords, type StatusRecord } from '../../publishing/status-records';
+import { parseGitStatusOutput, type StatusRecord } from '../../publishing/status-records';
 import type { AllowedProject } from './allowed-git';
 import {
   countCommits,
@@ -110,7 +110,9 @@ export async function readChangeList(
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
   const neverCommitted = new Set(await listUncommittableChanges(topLevel, status));
-  const records = parseStatusRecords(status).files.filter(({ path }) => !neverCommitted.has(path));
+  const records = parseGitStatusOutput(status).files.filter(
+    ({ path }) => !neverCommitted.has(path),
+  );
   // Drops status headers, such as the branch name, that don't affect the list of changed files.
   const relevantRecords = splitAtNul(status).filter(
     (record) => !/^# (?:branch\.(?!oid)|stash)/.test(record),

@@ -17,7 +17,7 @@ import {
   makeIndexLockLookStale,
   startCommitThatKeepsIndexLocked,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
-import { createFakeShell } from '../../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readRealPathAndInode, type TrustedProjectRoot } from '../../files/trusted-project-root';
 import { commitFile, createTemporaryFolder, makeRepository } from '../../project-fixture';
@@ -284,7 +284,7 @@ it('readGitDiff lists new files without their contents when the wanted length is
 });
 
 describe('diff and staging channels', () => {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const { gitDiffList, stageFile, revertFile } = PROJECT_SOURCE_IPC;
   beforeEach(() => {
     const isRegistered = (path: string) => path.startsWith(project);

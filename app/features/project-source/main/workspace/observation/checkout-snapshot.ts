@@ -2,9 +2,9 @@ import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { getErrorMessage } from '../../../../../../base/common/message-of';
 import {
+  readAndClearRepairNoteForUser,
   repairCheckoutAfterPowerCut,
   restoreStagedFilesAfterCrash,
-  takeCheckoutRepairMessage,
 } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
@@ -140,7 +140,7 @@ export async function readCheckoutSnapshot(
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
   await repairCheckoutAfterPowerCut(projectPath);
-  const repairNote = takeCheckoutRepairMessage(projectPath);
+  const repairNote = readAndClearRepairNoteForUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restoreStagedFilesAfterCrash(projectPath);
   if (previousSnapshot) {

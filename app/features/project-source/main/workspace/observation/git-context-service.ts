@@ -2,7 +2,7 @@ import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
   findReasonCheckoutIsUnusable,
-  isAlreadyExplainedGitError,
+  mustShowGitErrorToUser,
 } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
@@ -252,7 +252,7 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = getErrorMessage(thrown);
-        if (error === NO_LOCAL_BRANCH || isAlreadyExplainedGitError(error)) entry.snapshot = null;
+        if (error === NO_LOCAL_BRANCH || mustShowGitErrorToUser(error)) entry.snapshot = null;
         const { snapshot } = entry;
         const canUseCache =
           allowCachedFallback && snapshot && !findReasonCheckoutIsUnusable(projectPath);

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
-import { readFileVersionsDuringCopy } from '../worktrees/copied-file-versions';
+import { readVersionsOfCopiedFiles } from '../worktrees/copied-file-versions';
 import {
   type FileVersions,
   filterFiles,
@@ -59,7 +59,7 @@ export async function recordCopiedUserChanges(
   copyProgress: WorktreeCopyProgress,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readFileVersionsDuringCopy(sourceCheckout, files, copyProgress)) ??
+    (await readVersionsOfCopiedFiles(sourceCheckout, files, copyProgress)) ??
     readVersionsOfUncommittedFiles(newWorktree, files, copyProgress);
   const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],

@@ -148,11 +148,11 @@ export async function hashEachChangedLine(changes: FileChanges): Promise<string[
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-export async function findBlobsWithOnlyUserLines(
-  digestsOfUserLines: ReadonlySet<string>,
+export async function findBlobsWrittenEntirelyByUser(
+  userLineHashes: ReadonlySet<string>,
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
   const files = await digestFiles(changes);
-  const isKnown = (digest: string) => digestsOfUserLines.has(digest);
+  const isKnown = (digest: string) => userLineHashes.has(digest);
   return new Set(files.flatMap(([content, digests]) => (digests.every(isKnown) ? content : [])));
 }

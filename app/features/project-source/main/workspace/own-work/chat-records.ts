@@ -59,7 +59,7 @@ async function deleteUnused(commonFolder: string): Promise<void> {
 const cleanups = new Map<string, Promise<void>>();
 
 /** Deletes the unused records of a repository's chats, once per launch of the application. Never throws an error. */
-export function deleteUnusedChatRecords(checkout: string): Promise<void> {
+export function deleteRecordsOfChatsWithoutWorktree(checkout: string): Promise<void> {
   const commonFolder = getCommonGitFolder(checkout);
   const cleanup =
     cleanups.get(commonFolder) ??
@@ -73,7 +73,7 @@ export function deleteUnusedChatRecords(checkout: string): Promise<void> {
 
 /** Returns the folder with a chat's records. It isn't in the worktree, so that it remains if the worktree is lost. */
 async function getRecordFolder(worktree: string): Promise<string> {
-  await deleteUnusedChatRecords(worktree);
+  await deleteRecordsOfChatsWithoutWorktree(worktree);
   return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
 }
 
@@ -168,7 +168,7 @@ const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 
 export const readFilesNeverToCommit = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const saveFilesNeverToCommit = (checkout: string, files: Iterable<string>) =>
+export const saveListOfFilesNeverToCommit = (checkout: string, files: Iterable<string>) =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

@@ -8,7 +8,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { getRemoteCommitIfReplaceable } from '../../publishing/replaced-commit';
+import { getRemoteCommitIfSafeToOverwrite } from '../../publishing/replaced-commit';
 import { saveChatStartCommit } from './chat-records';
 import { rebaseWithoutCommitsRemovedByUser } from './drop-removed-commits';
 import { checkConsentToPushUserCommits, findUserCommitsNeedingPushConsent } from './user-consent';
@@ -76,11 +76,11 @@ it('a rebased chat branch may replace its pushed version, unless others have add
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   const sent = await inChat('rev-parse', 'HEAD');
   await inChat('rebase', '-q', '--onto', 'main', 'HEAD^');
-  expect(await getRemoteCommitIfReplaceable(chat, 'vostrel/chat', sent)).toBe(sent);
+  expect(await getRemoteCommitIfSafeToOverwrite(chat, 'vostrel/chat', sent)).toBe(sent);
   const theirs = await inChat('commit-tree', 'HEAD^{tree}', '-p', sent, '-m', 'Theirs');
   await inChat('update-ref', '-m', 'pull', 'refs/heads/vostrel/chat', theirs);
   await inChat('reset', '-q', '--hard', 'main');
-  expect(await getRemoteCommitIfReplaceable(chat, 'vostrel/chat', theirs)).toBeUndefined();
+  expect(await getRemoteCommitIfSafeToOverwrite(chat, 'vostrel/chat', theirs)).toBeUndefined();
 });
 
 it('the rebase of a chat updates submodules, and ignores a stash that the user creates meanwhile', async () => {

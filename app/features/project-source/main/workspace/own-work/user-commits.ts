@@ -174,12 +174,12 @@ async function findRemoved(
 /** Finds the user's own commits that a push would send to the git host for the first time. */
 export async function findUnpushedUserCommits(
   checkout: string,
-  usesConfiguredRemote = false,
+  usesPushRemoteOfBranch = false,
 ): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
-  const branchToPush = usesConfiguredRemote ? nothing.branch : '';
+  const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
   const host = await findRemotesAndBaseBranches(checkout, branchToPush);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;

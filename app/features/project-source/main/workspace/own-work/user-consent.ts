@@ -18,12 +18,12 @@ import {
   recordFilesRemovedFromWorktree,
   recordFilesUserAgreedToCommit,
 } from './carried-files';
-import { readFilesNeverToCommit, saveFilesNeverToCommit } from './chat-records';
+import { readFilesNeverToCommit, saveListOfFilesNeverToCommit } from './chat-records';
 import { getCommandToDropCommits } from './drop-removed-commits';
 import { removeUserChangesFromWorktree } from './remove-user-files';
 import { findUnpushedUserCommits, type UserCommit, type UserCommits } from './user-commits';
 import {
-  createCheckWhetherFileWasPushed,
+  createPushedFileCheck,
   findFilesWithUserChanges,
   splitFileNameAndVersion,
   type UserFile,
@@ -53,7 +53,7 @@ async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, sta
   const undecidedFiles = await filterFiles(userFiles, isUndecided);
   if (undecidedFiles.size === 0) return nothing;
   const leftOutKeys = await readFilesNeverToCommit(checkout);
-  const isOnHost = await createCheckWhetherFileWasPushed(checkout);
+  const isOnHost = await createPushedFileCheck(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && leftOutKeys.has(getLeftOutKey(file));
   const leftOut = await filterFiles(undecidedFiles, isLeftOut);
@@ -112,7 +112,7 @@ export const listFilesLeftOutOfCommit = async (checkout: string, isSent: IsSentT
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Deletes a worktree's files that the user has excluded from commits. Returns a message for the user, or null. */
-export async function removeFilesExcludedFromCommits(
+export async function deleteExcludedFilesFromWorktree(
   worktree: string,
   isSentToExternalHost: IsSentToExternalHost,
   stagedFileNames?: string[],
@@ -140,7 +140,7 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
     if (takesAlong) leftOutKeys.delete(key);
     else leftOutKeys.add(key);
   }
-  await saveFilesNeverToCommit(checkout, leftOutKeys);
+  await saveListOfFilesNeverToCommit(checkout, leftOutKeys);
 }
 
 /** Applies the user's decisions about files, or asks about undecided ones. The caller must hold the checkout's lock. */
@@ -194,7 +194,7 @@ export async function findUserCommitsNeedingPushConsent(
   const userCommits = await findUnpushedUserCommits(checkout, usesConfiguredRemote);
   const agreed = await readFilesUserAgreedToCommit(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
-  const isOnHost = hasFiles ? await createCheckWhetherFileWasPushed(checkout) : undefined;
+  const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
   const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unapproved = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(needsConsent);

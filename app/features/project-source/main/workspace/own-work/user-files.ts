@@ -5,7 +5,7 @@ import {
   runWithoutBlockingEventLoop,
 } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
-import { hasUncommittedChatChanges } from '../../publishing/submodule-changes';
+import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
@@ -24,7 +24,7 @@ import {
   readFilesUserAgreedToCommit,
   readUserChangesRecordedAtChatStart,
 } from './carried-files';
-import { findBlobsWithOnlyUserLines, hashEachChangedLine } from './changed-lines';
+import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
 import { createRemoteRefArguments, findRemotesAndBaseBranches } from './git-host';
 
@@ -181,7 +181,7 @@ async function findOwn(
   const undoneLines = await hashEachChangedLine({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readDigestsOfUserChanges(recordOwner)), ...undoneLines]);
   // Finds file versions in which all changes were made by the user. Some of the user's changes may be missing.
-  const ownContents = await findBlobsWithOnlyUserLines(ownLines, { worktree, names, commits });
+  const ownContents = await findBlobsWrittenEntirelyByUser(ownLines, { worktree, names, commits });
   return runWithoutBlockingEventLoop(
     selectOwnFiles(files, copiedChanges, committed, undoneChanges, ownContents),
   );
@@ -218,7 +218,7 @@ export async function findFilesWithUserChanges(
     // A new submodule's version is only a commit ID, so the chat's uncommitted changes must be detected separately.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
-    file.isReworked ||= await hasUncommittedChatChanges(folder);
+    file.isReworked ||= await hasUncommittedChangesMadeByChat(folder);
   }
   return new Map(userFiles.map((file) => [file.name, file]));
 }
@@ -268,7 +268,7 @@ function* indexChanges(
 }
 
 /** Ignores files that other chats have pushed, because the user's consent to push a file only applies to one chat. */
-export async function createCheckWhetherFileWasPushed(
+export async function createPushedFileCheck(
   chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
   const first = await readChatStartCommit(chatWorktree);

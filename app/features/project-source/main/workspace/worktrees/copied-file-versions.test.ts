@@ -8,10 +8,10 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
-import { readFileVersionsDuringCopy } from './copied-file-versions';
+import { readVersionsOfCopiedFiles } from './copied-file-versions';
 import { readVersionsOfUncommittedFiles } from './file-versions';
 
-it('readFileVersionsDuringCopy returns null if a file changes while the files are being copied', async () => {
+it('readVersionsOfCopiedFiles returns null if a file changes while the files are being copied', async () => {
   const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);
@@ -25,7 +25,7 @@ it('readFileVersionsDuringCopy returns null if a file changes while the files ar
     finishCopy = resolve;
   });
   const read = (whenThere?: Promise<void>) =>
-    readFileVersionsDuringCopy(project, names, { commit, whenCopied: whenThere });
+    readVersionsOfCopiedFiles(project, names, { commit, whenCopied: whenThere });
 
   const late = read(copied);
   const versions = await readVersionsOfUncommittedFiles(project, names);

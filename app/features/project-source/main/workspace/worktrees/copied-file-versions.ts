@@ -44,7 +44,7 @@ interface Reading {
 const readings = new Map<string, Reading>();
 
 /** Reads the versions of files that are being copied. Returns null if one of them was changed in the meantime. */
-export async function readFileVersionsDuringCopy(
+export async function readVersionsOfCopiedFiles(
   sourceCheckout: string,
   fileNames: readonly string[],
   { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,

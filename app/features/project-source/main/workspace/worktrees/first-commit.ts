@@ -5,7 +5,7 @@ import { getCheckoutRoot, saveStagedFilesToRestoreLater } from '../../../../../.
 import { findAuthorOptionsForCommit } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runGitForCheckpoint } from '../checkpoints/checkpoint-git';
-import { stageProjectFiles } from '../checkpoints/stage-project';
+import { stageFilesForCheckpoint } from '../checkpoints/stage-project';
 
 /**
  * Creates the first commit of a repository that has none. Without it, a chat's branch and the main branch would have no
@@ -23,7 +23,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   // Unlike a backup, which stages files in a separate repository, this stages them in the project's own repository.
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
-  await stageProjectFiles(staging, null).finally(() =>
+  await stageFilesForCheckpoint(staging, null).finally(() =>
     rm(workFolder, { recursive: true, force: true }),
   );
   const tree = await read('write-tree');

@@ -20,7 +20,7 @@ import {
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { pathExists } from '../../../../../../base/node/path-exists';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
-import { createFakeShell } from '../../../../../shell/fake';
+import { createFakeDesktopShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import {
@@ -207,7 +207,7 @@ describe('createOrRepairWorktree', () => {
 });
 
 describe('a conversation', () => {
-  const shell = createFakeShell();
+  const shell = createFakeDesktopShell();
   const ipc = PROJECT_SOURCE_IPC;
   beforeEach(() => onTestFinished(setupGitContextIpc(shell.channels, services)));
   const move = (more = {}) =>
