@@ -1,5 +1,5 @@
 import type { GeneratePullRequestDraft } from '../../features/project-source/main/pull-requests/pull-request-drafts';
-import type { GenerateCommitDraft } from '../../features/project-source/main/workspace/actions/draft-commit';
+import type { GenerateCommitDraft } from '../../features/project-source/main/workspace/actions/suggest-commit-message';
 import type { ModelSelection } from '../../shared/model-selection';
 import type { Backend } from './backend';
 import { getReadyDraftSidecar } from './ready-sidecar-client';

@@ -28,7 +28,7 @@ import {
 } from '../../features/project-source/main/roots/project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from '../../features/project-source/main/roots/trust-check';
 import { createStarterSource } from '../../features/project-source/main/starters/materialize-starter';
-import type { CommitDrafts } from '../../features/project-source/main/workspace/actions/draft-commit';
+import type { CommitDrafts } from '../../features/project-source/main/workspace/actions/suggest-commit-message';
 import { setupProjectWatchIpc } from '../../features/project-source/main/workspace/project-watch';
 import { resolveAccountId } from '../../shared/access-token';
 import type { Unsubscribe } from '../../shell';

@@ -81,7 +81,7 @@ async function ask(
   return textWithoutCodeBlock || throwUnavailable();
 }
 
-/** Lets a model write a commit message. If no model is available, the message only names the changed files. */
+/** Suggests a commit message. If no model is available to write it, the message only names the changed files. */
 export async function draftCommitMessage(
   request: GenerateCommitDraftRequest,
   access: ModelAccess,

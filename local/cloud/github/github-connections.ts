@@ -77,6 +77,7 @@ export function createGitHubConnectionManager(
     return remainingMs <= (isInUse ? MIN_TIME_BEFORE_RENEWAL_MS : EXPIRY_MARGIN_MS);
   }
 
+  /** Renews a GitHub sign-in that has expired or soon will. If GitHub refuses, the user has to connect again. */
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
     const renewed = refreshToken ? await github.renew(refreshToken) : null;
     // Stores the renewed tokens only if the old ones are still stored, because the user may have reconnected or

@@ -169,7 +169,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   });
 }
 
-/** Returns the saved copy because the service hasn't responded, and notifies the listeners of `onResponseFromOfflineCache`. */
+/** Returns the saved copy, and notifies the listeners of `onResponseFromOfflineCache`. */
 async function findSubstituteCopy(access: CacheAccess): Promise<Response | null> {
   const copy = await readCopy(access);
   if (copy) for (const listener of copyListeners) listener(access.path);

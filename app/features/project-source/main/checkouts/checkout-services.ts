@@ -3,7 +3,7 @@ import type { SyncedProject } from '../github-sync/github-sync';
 import type { AuthorizeProjectRoot } from '../roots/project-root-authorization';
 import type { ProjectRootRegistry, RememberOptions } from '../roots/project-root-registry';
 import type { MaterializeStarter } from '../starters/starter-source';
-import type { CommitDrafts } from '../workspace/actions/draft-commit';
+import type { CommitDrafts } from '../workspace/actions/suggest-commit-message';
 import type { GitHubAccess } from './github-connection';
 import type { ProjectChats } from './moved-project-chats';
 

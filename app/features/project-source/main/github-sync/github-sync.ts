@@ -5,7 +5,7 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitHubSyncAnswer, GitHubSyncRequest } from '../../contract/github';
 import type { CheckoutServices } from '../checkouts/checkout-services';
 import { suggestedRepositoryName } from '../custody/custody-route';
-import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
+import { draftGitCommitMessageForProject } from '../workspace/actions/suggest-commit-message';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';

@@ -10,7 +10,7 @@ import { isCollaboratorWorktree } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { createTemporaryFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
+import type { GenerateCommitDraft } from '../workspace/actions/suggest-commit-message';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { HostQuestion } from './describe-operation';
 import { HostOperationRouter } from './host-operation-router';

@@ -18,8 +18,8 @@ import {
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { readCheckoutStateForCommit, readGitPublishState } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
-import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import type { GitActionRunServices } from '../workspace/actions/run-git-action';
+import { draftGitCommitMessageForProject } from '../workspace/actions/suggest-commit-message';
 import { revertProjectFile, stageProjectFile } from '../workspace/diffs/file-actions';
 import {
   readGitDiff,

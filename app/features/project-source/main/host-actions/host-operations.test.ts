@@ -16,7 +16,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../project-fixture';
-import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
+import type { GenerateCommitDraft } from '../workspace/actions/suggest-commit-message';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { removeUserChangesFromWorktree } from '../workspace/own-work/remove-user-files';

@@ -1,7 +1,7 @@
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { readRealPathAndInode } from '../files/trusted-project-root';
 import { hasExternalRemote } from '../publishing/external-remotes';
-import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
+import type { GenerateCommitDraft } from '../workspace/actions/suggest-commit-message';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { GitContextService } from '../workspace/observation/git-context-service';
 import type { PullRequestService } from '../workspace/observation/pull-requests';

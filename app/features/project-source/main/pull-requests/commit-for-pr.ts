@@ -9,7 +9,7 @@ import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,
   PLAIN_MESSAGE,
-} from '../workspace/actions/draft-commit';
+} from '../workspace/actions/suggest-commit-message';
 import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
 import type { GeneratePullRequestDraft } from './pull-request-drafts';
 

@@ -27,9 +27,12 @@ import { GitContextService } from '../observation/git-context-service';
 import type { PullRequestService } from '../observation/pull-requests';
 import { readBranchSummary } from './branch-summary';
 import { withConversationGitMetadataLock } from './conversation-metadata';
-import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
 import { setupGitActionServiceIpc } from './git-action-channels';
 import { GitActionService } from './git-action-service';
+import {
+  draftGitCommitMessageForProject,
+  type GenerateCommitDraft,
+} from './suggest-commit-message';
 import { withValidatedPersistedGitProjectBinding } from './validate-binding';
 
 const ipc = PROJECT_SOURCE_IPC;

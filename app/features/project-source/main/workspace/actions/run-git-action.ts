@@ -62,9 +62,12 @@ import {
   type IsSentToExternalHost,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
-import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
 import { assertBranchStillMatches, explainUnfinishedOperation } from './git-action-view';
 import { validPrNumber } from './pull-request-metadata';
+import {
+  draftGitCommitMessageForProject,
+  type GenerateCommitDraft,
+} from './suggest-commit-message';
 
 export interface GitActionRunRequest {
   operation: GitOperation;

@@ -51,7 +51,7 @@ function truncateForDraft(diff: string): string {
   return `${diff.slice(0, MAX_DRAFT_DIFF_CHARS)}\n\n[truncated ${excess} characters]`;
 }
 
-/** Has a model draft a commit message for the changes in a checkout. */
+/** Suggests a commit message for the changes in a checkout. A model writes it. */
 export async function draftGitCommitMessageForProject(
   checkout: string,
   about: Omit<CommitDraftRequest, 'changed_files' | 'diff'>,
