@@ -16,7 +16,7 @@ import {
   RETRY_EXIT_CODE,
   startCrashWatchdog,
   waitForApplicationConnectionAttempt,
-} from './restart-after-crash';
+} from './restart-service-after-crash';
 import { readStoredPort } from './stored-port';
 
 const USAGE = `Usage: cloud [options]

@@ -94,7 +94,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       if (sites.get(id) !== live) return;
       sites.delete(id);
       onEnded(id, reason);
-      restartAfterPause(id, performance.now() - startedAt);
+      restartAppAfterPause(id, performance.now() - startedAt);
     };
     site.then(
       ({ ended, isStatic = false }) => {
@@ -110,7 +110,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
   }
 
   /** Restarts a published app after a crash, following a pause. If a visitor comes earlier, the app starts at once. */
-  function restartAfterPause(id: string, ranForMs: number): void {
+  function restartAppAfterPause(id: string, ranForMs: number): void {
     const previousPause = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
     const pause = previousPause ? Math.min(2 * previousPause, IDLE_MS) : FIRST_PAUSE_MS;
     pauses.set(id, pause);
