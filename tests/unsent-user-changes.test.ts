@@ -151,7 +151,7 @@ it.runIf(isGhInstalled)(
     await openChanges();
     await press('Create pull request');
     await seen(
-      /Nothing was pushed, because this chat still has commits that you removed from your spike: “Key”/,
+      /Nothing was pushed\. You removed these commits from your spike, but this chat still has them: “Key”/,
     );
     await press('Continue without these commits');
     await seen(/branch has a commit that you haven't pushed to GitHub yet: “Key”/);

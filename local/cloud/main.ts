@@ -35,7 +35,8 @@ If "already_running" is true, another service already uses the data folder, and 
 
 A new service replaces the running one in two cases:
   - The new one is in development mode, and the running one is in production mode.
-  - The running one is another build or lacks the user's GitHub App, and no application is using it.`;
+  - No application is using the running one, and it is another build or was started without the
+    client ID of the user's GitHub App.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;

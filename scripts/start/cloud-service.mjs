@@ -55,7 +55,7 @@ async function start(program, runMode, signal) {
   service.unref();
   const slowStartTimer = setTimeout(() => {
     console.log(
-      'The local cloud service is still starting. After an update, this can take a few minutes.',
+      'The cloud service that Vostrel runs on this computer is still starting. After an update, this can take a few minutes.',
     );
   }, USUAL_START_MS).unref();
   const response = await waitForAddress(service, state, signal).finally(() =>
@@ -66,7 +66,11 @@ async function start(program, runMode, signal) {
     return { address: response.address, keyFile: response.key_file };
   }
   const output = state.newText().trim();
-  const message = ['The local cloud service could not start.', output, `See the log: ${state.log}`]
+  const message = [
+    'The cloud service that Vostrel runs on this computer could not start.',
+    output,
+    `See the log: ${state.log}`,
+  ]
     .filter(Boolean)
     .join(' ');
   throw Object.assign(new Error(message), { reason: output });

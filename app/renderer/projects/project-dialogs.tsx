@@ -75,7 +75,7 @@ export function AddProjectDialogs({ addProjectFlow, desktopSetupPending }: AddPr
       <ConfirmDialog
         open={question?.kind === 'late-setup'}
         intent="primary"
-        title="The setup chat wasn’t started"
+        title="The project setup could not be started"
         description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set up the project in any of its chats.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"

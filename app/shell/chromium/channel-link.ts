@@ -54,7 +54,7 @@ export class ChannelLink {
     if (typeof channel !== 'string') throw new TypeError('The message has no channel.');
     const args = this.unpack(carried);
     if (!Array.isArray(args))
-      throw new TypeError('The page called a channel without a list of arguments.');
+      throw new TypeError(`The IPC message on the channel ${channel} has no list of arguments.`);
     if (frame.kind === 'message') {
       channels.message(sender(), channel, args);
     } else if (frame.kind === 'request' && typeof frame.id === 'number') {

@@ -30,7 +30,7 @@ export async function withProjectGitLock<Result>(
   // Throws an error, because an operation that waits for its own lock would wait forever.
   if (heldLocks.some((hold) => hold.key === key && !hold.isOver)) {
     throw new Error(
-      `An operation that already holds the git lock of ${projectPath} would wait for it forever.`,
+      `Deadlock: an operation that already holds the git lock of ${projectPath} tried to acquire it again.`,
     );
   }
 

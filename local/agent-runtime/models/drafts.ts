@@ -87,7 +87,7 @@ export async function draftCommitMessage(
   access: ModelAccess,
 ): Promise<string> {
   const drafted = await ask(
-    'Write a git commit message for these changes: a subject in the imperative with at most 72 characters, and a short body only if the subject is not enough. Reply with the message only.',
+    'Write a git commit message for these changes. Write the subject in the imperative, with at most 72 characters. Add a short body only if needed. Reply with the message only.',
     [
       `Branch: ${request.branch ?? ''}`,
       `Conversation: ${request.conversationTitle ?? ''}`,

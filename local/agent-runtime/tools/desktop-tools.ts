@@ -112,8 +112,7 @@ function subjectOf(name: string, type: string): string {
     const isLook = isReadOnlyAccessLevel(getDesktopToolAccessLevel(name, type));
     return `${isLook ? 'Viewing' : 'Opening and using'} pages in the built-in browser`;
   }
-  if (type === 'deployment')
-    return 'Merging the chat’s work into the project, and publishing the app';
+  if (type === 'deployment') return 'Merging the chat’s work and publishing the app';
   if (name === 'preview_status') return 'Viewing the preview and its log';
   return RUNS_PROGRAM.has(name) ? '' : name;
 }

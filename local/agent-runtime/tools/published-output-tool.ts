@@ -33,7 +33,7 @@ export const createPublishedOutputTool = (
         const live = publishedRuns.parse(runs).find(({ deployed }) => deployed);
         if (!live) return { text: 'This project has no published app.' };
         const output = live.runner_output?.trim().slice(-MAX_ANSWER_LENGTH);
-        return { text: output || 'The published app has printed nothing.' };
+        return { text: output || 'The published app has not written any output.' };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
         throw new ToolRefusal(`Could not read the output of the published app: ${error.message}`);

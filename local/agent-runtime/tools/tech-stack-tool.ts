@@ -19,7 +19,7 @@ export const techStackTool = defineTool({
     const catalog = catalogPath ? await readFile(catalogPath, 'utf8').catch(() => null) : null;
     const text = [
       decision === null
-        ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. For something new, choose a stack together with the user, and write it to this file.`
+        ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. If you need others, choose them together with the user, and write them to this file.`
         : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${truncateMiddle(decision)}`,
       catalog === null
         ? 'The user has no preferred tech stacks for new projects.'

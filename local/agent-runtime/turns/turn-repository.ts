@@ -187,7 +187,7 @@ export class TurnRepository {
       'Manage the pull requests and checks of the project’s repository.',
       'For GitHub, argv contains "gh" arguments. For Vostrel Git, it contains a "pr" command, or ["help"] to list the commands.',
       'Before you create a pull request, push with git in project_shell.',
-      'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
+      'If GitHub is not connected, run gh in project_shell. It uses the user’s own sign-in.',
     ].join(' '),
     input,
     view: (call) => {

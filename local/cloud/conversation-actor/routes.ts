@@ -162,7 +162,11 @@ export function registerActorRoutes(
   app.post('/agents/conversation-actors/:id/recover-host', (c) => {
     const { id, role } = conversationOf(c);
     if (role !== 'host') {
-      throw new CloudError(403, 'host_only', 'Only the host can move this chat.');
+      throw new CloudError(
+        403,
+        'host_only',
+        'Only the person who hosts this chat can move it to another computer.',
+      );
     }
     const { checkout_binding_id } = readBody(c, recoverBody);
     if (!services.recoverHost(c.get('caller').userId, id, checkout_binding_id)) {

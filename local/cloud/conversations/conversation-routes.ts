@@ -179,7 +179,7 @@ export function registerConversationRoutes(
       throw new CloudError(
         422,
         'metadata_too_large',
-        'This chat has reached the size limit for its settings and pull requests. Continue in a new chat.',
+        'This chat’s settings and list of pull requests are too large to be saved. Continue in a new chat.',
       );
     }
     return answer(c, change(row, { metadata: JSON.stringify(merged) }));

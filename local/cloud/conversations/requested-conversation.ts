@@ -19,7 +19,7 @@ export function createConversationLookup(
   function hostedConversation(c: Context<CloudEnvironment>): ConversationRow {
     const row = conversationOf(c);
     if (row.host_id !== c.get('caller').userId) {
-      throw new CloudError(403, 'host_only', 'Only the host can change this chat.');
+      throw new CloudError(403, 'host_only', 'Only the person who hosts this chat can change it.');
     }
     return row;
   }

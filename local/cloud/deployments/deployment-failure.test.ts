@@ -146,7 +146,7 @@ it('the user is told how to start a program that the build puts into the folder 
 it('if the published page stays empty because an environment variable is missing, the error message names the variable', async () => {
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
-  const error = new Error('The first page is empty. Error: supabaseUrl is required.');
+  const error = new Error('The app’s first page is empty. Error: supabaseUrl is required.');
   expect(await describeDeploymentFailure(error, failed)).toContain(
     `${error.message} The app seems to need an environment variable. Add “VITE_SUPABASE_URL=”`,
   );

@@ -158,7 +158,7 @@ export function addEnvironmentVariableRoutes(
     if (saved) return answer(saved);
     if (store.isBusy(project_id)) {
       const text =
-        'Another version is being published. Wait until this has finished, then save your values again.';
+        'The environment variables were not saved, because a version is being published. Save them again when publishing has finished.';
       throw new CloudError(409, 'publish_under_way', text);
     }
     if (live.id !== id || live.environment_version !== base_version) {
@@ -197,7 +197,7 @@ export function addEnvironmentVariableRoutes(
       throw new CloudError(
         409,
         'no_input_awaited',
-        'The values were not saved, because publishing has already continued or ended.',
+        'The environment variables were not saved, because publishing is no longer waiting for them.',
       );
     }
     const missingName = awaited.find((name) => !(name in given));

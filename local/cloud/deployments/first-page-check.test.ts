@@ -156,7 +156,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'lacks its script',
       { '/index.html': app('/a.js') },
-      'is empty. The first page can’t load /a.js.',
+      'is empty. The app’s first page can’t load /a.js.',
     ],
     ['crashes', { '/index.html': page('throw new Error("No key")') }, 'is empty. Error: No key'],
     [
@@ -244,10 +244,10 @@ it('A version with an empty first page does not replace the live one', {
   const publish = async (index: string, ...statuses: string[]) =>
     project.until(await project.publish(project.commit({ 'index.html': index })), ...statuses);
   const live = await publish('<p>Hello</p><img src="a.png">', 'live');
-  expect(live.stage_detail).toContain('The first page can’t load /a.png.');
+  expect(live.stage_detail).toContain('The app’s first page can’t load /a.png.');
   const failed = await publish(page('throw new Error("No key")'), 'failed');
   expect(failed).toMatchObject({
-    error: 'The first page is empty. Error: No key',
+    error: 'The app’s first page is empty. Error: No key',
     deployed: false,
   });
   expect(await project.list()).toContainEqual(

@@ -10,7 +10,7 @@ import { tryRemoveFolder } from './remove-folder';
 import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
-export const EMPTY_PAGE = 'The first page is empty.';
+export const EMPTY_PAGE = 'The app’s first page is empty.';
 /** The time limit for loading an app's first page. It is long, because some apps are slow right after they start. */
 const FIRST_PAGE_MS = 60_000;
 
@@ -60,9 +60,12 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
         else response.writeHead(403).end();
       });
       const attempt = <Result>(work: () => Promise<Result>) =>
-        withDeadline(work, FIRST_PAGE_MS, 'The first page took too long to load.', parent).catch(
-          () => null,
-        );
+        withDeadline(
+          work,
+          FIRST_PAGE_MS,
+          'The app’s first page took too long to load.',
+          parent,
+        ).catch(() => null);
       const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
       const ask = (path: string) => attempt(() => fetch(`http://${proxyHost}${path}`, options));
       const response = await ask('/');
@@ -76,17 +79,17 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
 
       const visit = await attempt(async () => testPage(await opening, address, blockRequests));
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
-      if (status >= 500) throw new Error(`The first page returns error ${status}.`);
+      if (status >= 500) throw new Error(`The app’s first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {
         return `There is no page at ${pathname} (error ${status}). If the app has pages, the server that listens on PORT must also serve them.`;
       }
       if (!visit) return null;
       if (visit.errorText === 'net::ERR_TOO_MANY_REDIRECTS')
-        return 'The first page redirects in an endless loop.';
+        return 'The app’s first page redirects in an endless loop.';
       const [file, ...others] = visit.missing;
       const [origin] = visit.otherAddresses;
       const remarks = [
-        file && `The first page can’t load ${[file, ...others.slice(0, 2)].join(', ')}.`,
+        file && `The app’s first page can’t load ${[file, ...others.slice(0, 2)].join(', ')}.`,
         file &&
           ((await files.has(file.slice(1)))
             ? `If visitors should see these files, move them to the folder “public”, for example to public${file}.`

@@ -73,5 +73,5 @@ export async function adviseOnMissingFileError(
 
   const missingPart = await findMissingPart(root, path);
   if (!missingPart) return null;
-  return `The app needs “${missingPart}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
+  return `The app needs “${missingPart}”, which was not published, because it is an empty folder or listed in .gitignore. Change the app so that it creates “${missingPart}” when it starts, or add a file such as .gitkeep to the folder.`;
 }

@@ -19,7 +19,7 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     focus_areas: ['User needs', 'Scope', 'Success measures'],
     signal_keywords: ['user', 'goal', 'metric', 'scope', 'priority'],
     review_criteria: [
-      'Does the document begin with the problem?',
+      'Does the document begin with the problem to be solved?',
       'Does every requirement meet a user need?',
       'Can each goal be measured?',
     ],
@@ -64,7 +64,7 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
   design: {
     name: 'Product designer',
     perspective: 'Will new users understand the feature, and can people with disabilities use it?',
-    focus_areas: ['First use', 'Errors and empty lists', 'Accessibility'],
+    focus_areas: ['First use', 'Error and empty states', 'Accessibility'],
     signal_keywords: ['screen', 'flow', 'button', 'message', 'accessibility'],
     review_criteria: [
       'Is each user flow described to its end?',

@@ -100,7 +100,7 @@ export function describeUserFilesInCommit(
     untouched.length > 0 &&
       `The commit would include files that you have changed, but the agent has not: ${formatFileNames(untouched)}.`,
     reworkedFiles.length > 0 &&
-      `The commit would include files that you have never committed, but the agent has changed or moved: ${formatFileNames(reworkedFiles)}.`,
+      `The commit would include new files of yours that the agent has changed or moved: ${formatFileNames(reworkedFiles)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }

@@ -61,7 +61,7 @@ it("the dialog about committing the user's own files has no “Leave out” butt
 it("the dialog about committing the user's own files also lists files that the agent has edited further, and the user's unpushed commits", () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
-    /files that you have changed, but the agent has not: logo\.png\. .* files that you have never committed, but .* moved: notes-mine\.md\. If you leave these files out/,
+    /files that you have changed, but the agent has not: logo\.png\. .* new files of yours that the agent has changed or moved: notes-mine\.md\. If you leave these files out/,
   );
   cleanup();
   ask({ isProjectFolder: true, ownCommits: { branch: 'main', subjects: ['Try a cart'] } });

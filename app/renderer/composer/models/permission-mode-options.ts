@@ -13,7 +13,7 @@ export const permissionModeOptions: readonly PermissionModeOption[] = [
   {
     value: 'ask_first',
     label: 'Ask first',
-    help: 'Read anywhere. Change files only after asking you.',
+    help: 'Read anywhere. Ask before changing files.',
     icon: Hand,
   },
   {

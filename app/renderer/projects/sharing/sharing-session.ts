@@ -68,7 +68,7 @@ export class SharingSession {
       this.onMutated();
       return true;
     } catch (error) {
-      console.error('Failed to change access:', error);
+      console.error('Failed to change the list of people with access:', error);
       this.change({ error: inviteErrorText(error, fallback) });
       return false;
     } finally {

@@ -183,7 +183,10 @@ it('the browser shows a warning while another program uses the port of the proje
   await emitState({}, { previewConfig, previewRuntime });
   screen.getByText(/not your chat’s preview/);
   screen.getByText(/^Another program is using the same port/);
-  const ofChat = { ...previewRuntime, lastError: 'Preview port conflict with another chat.' };
+  const ofChat = {
+    ...previewRuntime,
+    lastError: 'Another chat’s preview is using a port that this preview needs.',
+  };
   await emitState({}, { previewConfig, previewRuntime: ofChat });
   screen.getByText(/^Another chat’s preview is using the same port/);
   const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };

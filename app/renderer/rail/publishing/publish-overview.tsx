@@ -107,7 +107,7 @@ export function PublishOverview({
           title={
             context.isPublishUnderWay
               ? 'Your work is being published'
-              : 'Note about your latest version'
+              : 'Warning from your last publish'
           }
           description={notice}
           onDismiss={flow.dismissNotice}

@@ -74,7 +74,7 @@ function RefreshButton({
       aria-busy={isFetching}
       title={hasFailed ? 'Could not refresh billing. Try again.' : 'Refresh billing'}
       disabled={isFetching || disabled}
-      disabledReason={isFetching ? 'Billing is being refreshed' : PAGE_OPENING}
+      disabledReason={isFetching ? 'Refreshing billing data' : PAGE_OPENING}
       onClick={onClick}
     >
       <Icon icon={RefreshCw} size={14} className={isFetching ? 'is-spinning' : undefined} />

@@ -160,7 +160,7 @@ export function createPullRequestMerger({
     async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {
-        throw createConflictError('not_merged', 'Vostrel Git has not merged this pull request.');
+        throw createConflictError('not_merged', 'This pull request has not been merged.');
       }
       const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
       return {

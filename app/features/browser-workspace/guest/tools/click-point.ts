@@ -146,5 +146,5 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
   const above = elementAt(middle);
   return above
     ? `${getPageAutomationEngine().previewNode(above)} covers it.`
-    : 'A click would not hit any element.';
+    : 'There is no clickable element at the center of the target.';
 }

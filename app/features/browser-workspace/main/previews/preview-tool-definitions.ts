@@ -12,7 +12,7 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
         'Working directory, relative to the project. Defaults to the project itself. Symlinks must resolve inside the project.',
       ),
       command: text(
-        'The program without its arguments, such as "npm", or its path. It is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
+        'Name or path of the program to run, without its arguments, such as "npm". The command is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
       ),
       args: {
         type: 'array',

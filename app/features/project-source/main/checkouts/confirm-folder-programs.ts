@@ -51,7 +51,7 @@ export async function askIfGitMayStartPrograms(
   const button = await dialogs.showMessage(
     {
       kind: 'warning',
-      title: 'Allow programs from this folder',
+      title: 'Allow programs to run',
       message: 'Allow this folder to run programs?',
       detail: [
         `Folder: ${escapeLineBreaks(folder)}`,

@@ -206,7 +206,7 @@ async function requireCommit(folder: string): Promise<void> {
   const { commit } = await readHead(folder);
   if (!commit) {
     throw new Error(
-      'This project has no commits yet. Agents can change files for collaborators after the host’s first commit.',
+      'This project has no commits yet. Once the host has made the first commit, collaborators can ask agents to change files.',
     );
   }
 }

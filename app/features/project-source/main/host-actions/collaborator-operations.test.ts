@@ -107,7 +107,7 @@ describe('a chat without a folder of its own', () => {
     await runGit(['update-ref', home, begun], project);
     const refusal = {
       error:
-        'This project has no commits yet. Agents can change files for collaborators after the host’s first commit.',
+        'This project has no commits yet. Once the host has made the first commit, collaborators can ask agents to change files.',
     };
     const ensure = { turnAuthorId: 'colin' };
     const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };

@@ -124,7 +124,7 @@ export class CollaboratorPermissions {
   ): Promise<{ root: string | null; guest: CollaboratorAccess }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
-      throw refusal('This action needs the host’s permission. Try again to ask the host.');
+      throw refusal('This action needs the host’s permission. To ask for it, try again.');
     }
     const hides = hidingRuleFor(place);
     const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};

@@ -45,7 +45,7 @@ export async function recordBranchToPull(checkout: string, branchToPull: string)
       await writePendingUpdates(repoRoot, [...pending, branchToPull]);
   } catch (error) {
     console.warn(
-      `Could not schedule a pull of ${branchToPull} into the project folder of ${checkout}:`,
+      `Could not schedule a pull of the branch ${branchToPull} (checkout: ${checkout}):`,
       error,
     );
   }

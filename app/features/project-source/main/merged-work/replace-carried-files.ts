@@ -31,7 +31,7 @@ import {
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, undoIncompleteMerge } from './restore-partial-merge';
 
-const STASH_TITLE = 'Save your uncommitted changes before a merge replaces them';
+const STASH_TITLE = 'Backup of uncommitted changes that a merge replaced';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';

@@ -291,7 +291,7 @@ describe.concurrent("the user's private work", () => {
       for (const consent of [{}, takesAll]) {
         const { isDone, said } = await take(place, consent);
         const [, ...found] =
-          /Nothing was pushed, because this chat still has commits that you removed from your main: “(.+?)”.* (git rebase --onto .+)$/.exec(
+          /Nothing was pushed\. You removed these commits from your main, but this chat still has them: “(.+?)”.* (git rebase --onto .+)$/.exec(
             said,
           ) ?? [];
         expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);

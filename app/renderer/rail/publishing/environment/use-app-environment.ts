@@ -16,7 +16,7 @@ export interface EnvironmentVariablesInputs {
 }
 
 const UNVERIFIED =
-  'Not saved, because Vostrel doesn’t know the app’s current values. Publish a new version, then try again.';
+  'The environment variables were not saved, because Vostrel doesn’t know their current values. Publish a new version, then try again.';
 
 /** Loads the environment of a published app, and returns functions for changing it. */
 export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {

@@ -63,7 +63,7 @@ export async function createGitHubPr(
 
   const lacksBase = () =>
     new Error(
-      `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
+      `The base branch ${base} is not on GitHub. To push it, run git push origin ${base}. Or create the pull request on GitHub, and choose another base branch there.`,
     );
   /**
    * Returns whether the first push will also create the base branch. This is the case if the repository on GitHub is

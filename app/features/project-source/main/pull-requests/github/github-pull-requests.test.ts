@@ -461,7 +461,9 @@ it('creating a pull request reports a base or a repository that is missing on Gi
   await git('branch', 'gone');
   await change('new');
   expect(await create({ baseBranch: 'gone' })).toMatchObject({
-    error: expect.stringContaining('GitHub has no branch gone. Run git push origin gone'),
+    error: expect.stringContaining(
+      'The base branch gone is not on GitHub. To push it, run git push origin gone',
+    ),
   });
   // The new file is still untracked, which proves that nothing was committed.
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);

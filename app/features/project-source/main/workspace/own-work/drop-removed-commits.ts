@@ -118,7 +118,7 @@ export async function rebaseWithoutCommitsRemovedByUser(
     console.warn(`Could not rebase ${worktree} to remove commits:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getCommandToDropCommits(branch, lastRemoved);
-    const instruction = `I removed these commits from ${branch}: ${subjects}. To remove them from this chat, too, run ${command} and resolve the conflicts. If the rebase loses changes that merge commits made, restore them.`;
+    const instruction = `I removed these commits from ${branch}: ${subjects}. Remove them from this chat’s branch, too: run ${command} and resolve the conflicts. Then restore what the rebase lost from merge commits.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }

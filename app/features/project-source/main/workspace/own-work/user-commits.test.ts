@@ -196,7 +196,7 @@ it("the user's commits aren't marked as removed while another branch or a detach
   await inProject('branch', '-qD', 'main');
   const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
   expect(refusal).toMatchObject({
-    error: expect.stringContaining('commits that you removed from your project folder'),
+    error: expect.stringContaining('You removed these commits from your project folder'),
   });
   expect(refusal).not.toHaveProperty('code');
 });
@@ -324,7 +324,9 @@ it('the user is still asked about their commits after the agent has amended one 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
-  expect(refusal?.error).toContain('Ask the agent to undo your changes in these commits');
+  expect(refusal?.error).toContain(
+    'Ask the agent to undo only the changes that you made in these commits',
+  );
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);
   expect(await find()).toEqual(['lines x', 'mine.txt x']);

@@ -215,7 +215,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
-  const reason = `Nothing was pushed, because this chat still has commits that you removed ${source}: ${formatCommitSubjects(removed)}.`;
+  const reason = `Nothing was pushed. You removed these commits ${source}, but this chat still has them: ${formatCommitSubjects(removed)}.`;
   // `lastRemoved` is only set if a rebase can drop the removed commits and keep all of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
@@ -223,7 +223,7 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
     return createIpcFailure(message, 'TAKEN_BACK');
   }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
-  const instruction = `Ask the agent to undo your changes in these commits, but to keep its own. To see the commits, run git show ${shown}`;
+  const instruction = `Ask the agent to undo only the changes that you made in these commits. To see the commits, run git show ${shown}`;
   return createIpcFailure(`${reason} ${instruction}`);
 }
 

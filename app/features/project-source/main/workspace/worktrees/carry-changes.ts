@@ -353,7 +353,7 @@ async function copySubmodule(
   if (!isAdded) return;
   await copyUncommittedFiles(source, target, changes);
   await recordUserChangesInCopiedSubmodule(source, target).catch((error) =>
-    console.warn(`Could not mark the changes copied to ${target} as the user's own:`, error),
+    console.warn(`Could not record that the user made the changes copied to ${target}:`, error),
   );
 }
 

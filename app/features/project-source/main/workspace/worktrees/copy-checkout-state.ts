@@ -143,7 +143,7 @@ async function recordCopiedChanges(
       });
     }
   } catch (error) {
-    console.warn(`Could not mark the changes copied to ${worktree} as the user's own:`, error);
+    console.warn(`Could not record that the user made the changes copied to ${worktree}:`, error);
   }
 }
 
@@ -199,5 +199,7 @@ export async function copyCheckoutState(
       return state.head;
     }
   }
-  throw new Error('Git keeps changing the project. Wait for it to stop, then retry.');
+  throw new Error(
+    'Git commands keep changing the project. Wait until they have finished, then try again.',
+  );
 }

@@ -14,7 +14,7 @@ import { type StashCommit, saveStashCommit } from './stash-commit';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-const STASH_TITLE = 'Save changes in a submodule before resetting it';
+const STASH_TITLE = 'Backup of uncommitted changes in a submodule';
 
 async function saveChanges(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
