@@ -106,12 +106,12 @@ it('a request for the status of a provider account is retried at most twice', as
     await vi.advanceTimersByTimeAsync(delay);
   }
   expect(played.asked).toHaveLength(3);
-  expect(getSnapshot()).toMatchObject({ status: null, isUnavailable: true });
+  expect(getSnapshot()).toMatchObject({ status: null, hasStatusRequestFailed: true });
 
   somethingHappens();
   played.last('status').answer(ON);
   await settle();
-  expect(getSnapshot()).toMatchObject({ status: ON, isUnavailable: false });
+  expect(getSnapshot()).toMatchObject({ status: ON, hasStatusRequestFailed: false });
 
   somethingHappens();
   end();
