@@ -28,13 +28,11 @@ import {
   storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
+import { isSubmodule } from '../workspace/worktrees/reset-submodule';
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, undoIncompleteMerge } from './restore-partial-merge';
 
 const STASH_TITLE = 'Backup of uncommitted changes that a merge replaced';
-
-/** Git's file mode for a submodule. */
-const SUBMODULE = '160000';
 
 /** The user's files that were replaced by merged versions, and a commit that contains the user's versions. */
 export interface ReplacedUserFiles {
@@ -123,7 +121,7 @@ async function findBlockingFiles(
     return filesInFolder.filter((file) => !mergedVersions.has(file));
   };
 
-  const files = addedPaths.filter((name) => !mergedVersions.get(name)?.startsWith(SUBMODULE));
+  const files = addedPaths.filter((name) => !isSubmodule(mergedVersions.get(name)));
   const folders = [...new Set(addedPaths.flatMap(getParentFolders))].filter(
     (name) => !mergedVersions.has(name),
   );
@@ -297,7 +295,7 @@ export async function fastForwardProjectFolder(
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
   if (!stash) return null;
-  const hasSubmodule = replaced.some(([, version]) => version.startsWith(`${SUBMODULE} `));
+  const hasSubmodule = replaced.some(([, version]) => isSubmodule(version));
   return {
     names: replaced.map(([name]) => decodeGitPath(name)),
     commit: stash.commit,

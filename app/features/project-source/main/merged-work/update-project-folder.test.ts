@@ -14,9 +14,12 @@ import {
   type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
+import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { pullMergedCommits } from './apply-pending-updates';
 import { recordBranchToPull } from './pending-updates';
+import { fastForwardProjectFolder } from './replace-carried-files';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
+import { updateSubmodules } from './update-submodules';
 
 let hosted: ProjectOnVostrelGit;
 let project: HostedProject;
@@ -317,24 +320,30 @@ it.each([
 
 it("after a merge has updated a submodule, the suggested git command restores the submodule's previous version", async () => {
   const home = await createTemporaryFolder(onTestFinished);
-  const [shop, library] = [join(home, 'shop'), join(home, 'library')];
+  const [shop, library, worktree] = [join(home, 'shop'), join(home, 'library'), join(home, 'chat')];
   for (const repository of [shop, library]) {
     await runGit(['init', '-q', repository], home);
     await setGitIdentity(repository);
     await commitFile(repository, 'one.txt', 'One');
   }
   const inShop = (...args: string[]) => runGit(args, shop);
+  const readLibraryCommit = () => inShop('-C', 'lib', 'rev-parse', 'HEAD');
+  const previousCommit = await inShop('rev-parse', 'HEAD');
+  // The user adds a submodule without committing it. A chat then commits a newer version of the submodule.
   await inShop('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'lib');
-  await inShop('commit', '-qm', 'The user’s version');
-  const commit = await inShop('rev-parse', 'HEAD');
-  const userVersion = await inShop('-C', 'lib', 'rev-parse', 'HEAD');
-  await setGitIdentity(join(shop, 'lib'));
-  await commitFile(join(shop, 'lib'), 'two.txt', 'Two');
-  await inShop('commit', '-qam', 'The merged version');
+  const userVersion = await readLibraryCommit();
+  await inShop('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', worktree);
+  await copyCheckoutState(shop, worktree);
+  await setGitIdentity(join(worktree, 'lib'));
+  await commitFile(join(worktree, 'lib'), 'two.txt', 'Two');
+  await runGit(['add', '--all'], worktree);
+  await runGit(['commit', '-qm', 'The merged version'], worktree);
 
-  const replaced = { names: ['lib'], commit, hasSubmodule: true };
+  const replaced = await fastForwardProjectFolder(shop, await inShop('rev-parse', 'chat'));
+  await updateSubmodules(shop, previousCommit);
+  expect(await readLibraryCommit()).not.toBe(userVersion);
   const message = describeProjectFolderUpdate('Merged PR #7.', { isUpdated: true, replaced });
   const command = /Run git (.+) to restore/.exec(message)?.[1] ?? '';
   await inShop(...command.split(' '));
-  expect(await inShop('-C', 'lib', 'rev-parse', 'HEAD')).toBe(userVersion);
+  expect(await readLibraryCommit()).toBe(userVersion);
 });
