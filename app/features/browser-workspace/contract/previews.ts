@@ -50,8 +50,8 @@ export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 export const PREVIEW_INSTALL_FAILED = 'The app’s packages could not be installed.';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
-export const PREVIEW_CHAT_CONFLICT =
-  'Another chat’s preview is using a port that this preview needs.';
+/** Don't reword this error, because it is compared with the errors in saved preview states. */
+export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
 export const isPortConflict = (lastError: string | null | undefined): boolean =>
   lastError === PREVIEW_PORT_CONFLICT || lastError === PREVIEW_CHAT_CONFLICT;

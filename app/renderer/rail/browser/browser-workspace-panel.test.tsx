@@ -185,7 +185,7 @@ it('the browser shows a warning while another program uses the port of the proje
   screen.getByText(/^Another program is using the same port/);
   const ofChat = {
     ...previewRuntime,
-    lastError: 'Another chat’s preview is using a port that this preview needs.',
+    lastError: 'Preview port conflict with another chat.',
   };
   await emitState({}, { previewConfig, previewRuntime: ofChat });
   screen.getByText(/^Another chat’s preview is using the same port/);

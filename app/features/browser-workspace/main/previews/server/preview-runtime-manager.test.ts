@@ -160,7 +160,7 @@ it('the page of another program is never used as the preview', async () => {
     args: words,
     expectedUrl: String(chats.expectedUrl),
   });
-  expect(state.lastError).toBe('Another chat’s preview is using a port that this preview needs.');
+  expect(state.lastError).toBe('Preview port conflict with another chat.');
   const silent = { ...taken, args: ['server.mjs', '--idle'] };
   const readinessCheck = { type: 'http' as const, timeoutMs: 500 };
   expect(await manager.run('w', { ...silent, readinessCheck })).toMatchObject({
@@ -265,7 +265,7 @@ it.each([
     await eventually(() =>
       expect(states.at(-1)).toMatchObject({
         phase: 'running',
-        lastError: 'Another chat’s preview is using a port that this preview needs.',
+        lastError: 'Preview port conflict with another chat.',
       }),
     );
     await manager.stop('other');
