@@ -54,7 +54,7 @@ export async function checkOutSubmodule(
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder).catch(
     (error) => {
       throw new Error(
-        `The submodule ${submodulePath} can't be restored: ${getErrorMessage(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
+        `The submodule ${submodulePath} can't be restored: ${getErrorMessage(error)} To restore it yourself, run git -C ${quotedFolder} checkout --no-overwrite-ignore ${commit}`,
       );
     },
   );

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rename } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
@@ -93,6 +93,19 @@ it("removing the user's submodule changes from a chat fetches the submodule's or
   await rename(`${source}-away`, source);
   await remove();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
+});
+
+it("removing the user's submodule changes from a chat fails if it would overwrite an ignored file, and suggests a command that keeps the file", async () => {
+  const library = join(project, 'lib');
+  await runGit(['rm', '-q', 'readme.md'], library);
+  await commitFile(library, '.gitignore', 'readme.md');
+  await begin();
+  const ignoredFile = join(chat, 'lib', 'readme.md');
+  await writeFile(ignoredFile, 'ignored');
+  await expect(remove()).rejects.toThrow(
+    /lib can't be restored.* checkout --no-overwrite-ignore /s,
+  );
+  expect(await readFile(ignoredFile, 'utf8')).toBe('ignored');
 });
 
 it("the warning about an unpushed submodule contains the command to push it and the subjects of the user's commits", async () => {
