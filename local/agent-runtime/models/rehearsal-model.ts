@@ -89,9 +89,12 @@ function resultsOf(messages: ModelMessage[]): string[] {
 
 /**
  * Formats the result of a tool. Sentences at its end, such as messages to the agent, become text, because code blocks
- * don't wrap. Everything before them becomes a code block.
+ * don't wrap. Everything before them becomes a code block. The content of a file is always a code block, because its
+ * last sentences belong to the file.
  */
-function formatResult(text: string): string {
+function formatResult(toolName: string, text: string): string {
+  // A result without a line break is usually an error message.
+  if (toolName === 'read_file' && text.includes('\n')) return createCodeBlock(text);
   const paragraphs = text.trimEnd().split('\n\n');
   const isSentence = (paragraph: string) => /^[A-Z].*\.$/.test(paragraph);
   const sentencesStart = paragraphs.findLastIndex((paragraph) => !isSentence(paragraph)) + 1;
@@ -104,7 +107,7 @@ const describeResults = (
   results: readonly string[],
 ) =>
   instructions
-    .map(({ says }, index) => `${says}\n\n${formatResult(results[index] ?? '')}`)
+    .map(({ name, says }, index) => `${says}\n\n${formatResult(name, results[index] ?? '')}`)
     .join('\n\n');
 
 function createCodeBlock(text: string): string {
