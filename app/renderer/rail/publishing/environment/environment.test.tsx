@@ -73,6 +73,18 @@ it('the form for environment values keeps them if saving fails, and is cleared o
   expect(field().value).toBe('');
 });
 
+it('the dialog for new environment values warns if it is unknown whether the next version will lack saved files', async () => {
+  stubCloudService(({ path }) => {
+    if (path.includes('saved-files')) return createServiceResponse({}, 500);
+    const modules = [{ service: 'app', variables: [variable('A', true)] }];
+    return { project_id: 'p1', verified_version: 3, modules };
+  });
+  const props = { projectId: 'p1', revision: '', onUpdateQueued() {} };
+  render(<PublishEnvironmentTab canChange isShown isOnline {...props} />);
+  await userEvent.click(await screen.findByRole('button', { name: 'Replace A' }));
+  await screen.findByText(/Vostrel could not check whether the published app has saved files/);
+});
+
 it('new environment values of an offline app are stored for its next publish', async () => {
   const user = userEvent.setup();
   let verified_version = 3;
@@ -113,7 +125,7 @@ it('environment values aren’t saved if the app’s current values are unknown'
   await user.click(await screen.findByRole('button', { name: 'Replace A' }));
   await user.type(screen.getByLabelText('New value for A'), 'key');
   await user.click(screen.getByRole('button', { name: 'Save and publish' }));
-  await screen.findByText(/^Not saved/);
+  await screen.findByText(/^The environment variables were not saved/);
   expect(sent).not.toHaveBeenCalled();
 });
 

@@ -96,6 +96,9 @@ function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
   );
 }
 
+const UNKNOWN_LOSS =
+  'Vostrel could not check whether the published app has saved files that the new version won’t include.';
+
 /** The environment variables of an app that is online, or was online before. */
 export function PublishEnvironmentTab({
   canChange,
@@ -109,11 +112,14 @@ export function PublishEnvironmentTab({
   const [extended, setExtended] = useState<string | null>(null);
   const lastReplaced = useLastNonNullValue(replaced);
   const lastExtended = useLastNonNullValue(extended);
-  const [saved, setSaved] = useState<string[]>([]);
+  const [loss, setLoss] = useState('');
   const prepareDialog = () => {
     environment.clearSaveError();
-    if (isOnline)
-      listFilesMissingFromNextVersion(props.projectId).then(setSaved, () => setSaved([]));
+    if (!isOnline) return;
+    listFilesMissingFromNextVersion(props.projectId).then(
+      (fileNames) => setLoss(describeFilesLostOnPublish(fileNames)),
+      () => setLoss(UNKNOWN_LOSS),
+    );
   };
 
   const failure = loadError && (
@@ -146,7 +152,7 @@ export function PublishEnvironmentTab({
   };
   const state = {
     isOnline,
-    loss: isOnline ? describeFilesLostOnPublish(saved) : '',
+    loss: isOnline ? loss : '',
     busy: isSaving,
     error: saveError,
     onOpenChange: closeDialog,
