@@ -24,19 +24,20 @@ const USAGE = `Usage: cloud [options]
   --port PORT     the port to use from now on (default: the port chosen at the first start).
                   Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
-  --linger        end one minute after the last application that uses the service has quit
-  --sockets N     set by the service itself: how many open sockets to take over after a crash
-  --faults        let tests simulate failures (requires --mode test)
+  --linger        exit one minute after the last application that uses the service has quit
+  --sockets N     for internal use: the number of open sockets to take over after a crash
+  --faults        allow tests to simulate failures (requires --mode test)
 
 When the service is ready, it prints one line:
   {"address":"http://127.0.0.1:…","already_running":false,"key_file":"…"}
 Applications use the key in "key_file" to prove that they belong to the same user.
-If "already_running" is true, another service already uses the data folder, and this process ends.
+If "already_running" is true, another service is already using the data folder, and this process
+exits.
 
-A new service replaces the running one in two cases:
-  - The new one is in development mode, and the running one is in production mode.
-  - No application is using the running one, and it is another build or was started without the
-    client ID of the user's GitHub App.`;
+A new service replaces the running service in two cases:
+  - The new service is in development mode, and the running service is in production mode.
+  - No application is using the running service, and the running service is a different build or was
+    started without the client ID of the user's GitHub App.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
@@ -237,7 +238,7 @@ async function run() {
 
 function explain(error: unknown): string {
   if (error instanceof DataFolderInUse) {
-    return 'Another process of the cloud service is using the data folder, but does not respond. End that process, then try again.';
+    return 'Another instance of the cloud service is using the data folder, but is not responding. Stop that process, then try again.';
   }
   if (isDatabaseLockedError(error)) {
     return 'Another program has locked the cloud service’s data. Quit that program, or wait until it has finished.';

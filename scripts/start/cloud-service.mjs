@@ -37,7 +37,7 @@ function reportOutdatedBuild(program, file, isRunningAlready) {
   if (!isRunningAlready) writeFileSync(file, build);
   else if (existsSync(file) && readFileSync(file, 'utf8') !== build) {
     console.log(
-      'The local cloud service is still running an earlier build. ' +
+      'Vostrel’s local service is still using an earlier build. ' +
         'To start the new build, quit Vostrel, wait a minute, and start Vostrel again.',
     );
   }
@@ -55,7 +55,7 @@ async function start(program, runMode, signal) {
   service.unref();
   const slowStartTimer = setTimeout(() => {
     console.log(
-      'The cloud service that Vostrel runs on this computer is still starting. After an update, this can take a few minutes.',
+      'Vostrel’s local service is still starting. After an update, this can take a few minutes.',
     );
   }, USUAL_START_MS).unref();
   const response = await waitForAddress(service, state, signal).finally(() =>
@@ -67,7 +67,7 @@ async function start(program, runMode, signal) {
   }
   const output = state.newText().trim();
   const message = [
-    'The cloud service that Vostrel runs on this computer could not start.',
+    'Vostrel could not start its local service.',
     output,
     `See the log: ${state.log}`,
   ]
@@ -101,7 +101,7 @@ async function waitForAddress(service, state, signal) {
 async function holdLease({ address, keyFile }, signal) {
   const [response] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
   if (response.statusCode !== 200)
-    throw new Error(`The local cloud service responded with status ${response.statusCode}.`);
+    throw new Error(`Vostrel’s local service returned HTTP status ${response.statusCode}.`);
   await once(response, 'data');
   response.resume();
   const ended = new Promise((resolve) => {
@@ -159,7 +159,7 @@ export async function startCloudServiceAndRestartWhenItEnds(
     for (;;) {
       await lease.ended;
       signal.throwIfAborted();
-      console.log('The local cloud service has stopped. Restarting it.');
+      console.log('Vostrel’s local service has stopped. Restarting it.');
       lease = await startAgain(serviceScriptPath, runMode, signal, reportFailure);
     }
   };

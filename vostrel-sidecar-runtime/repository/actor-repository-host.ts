@@ -56,7 +56,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     case 'GITHUB_CONNECTION_REQUIRED':
     case 'CONNECTION_REQUIRED': {
       const message =
-        'Connect the host GitHub App before retrying. Ask the user to connect GitHub in Settings > Code Backup. Until then, use gh in project_shell with the user’s sign-in.';
+        'Connect the host GitHub App before retrying. To do this, ask the user to connect GitHub in Settings > Code Backup. Until then, use gh in project_shell with the user’s sign-in.';
       return new RepositoryFailure('CONNECTION_REQUIRED', message);
     }
     case 'ACCESS_DENIED': {
@@ -65,7 +65,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     }
     case 'REPOSITORY_UNAVAILABLE': {
       const message =
-        'Vostrel has no access to a repository of this project yet. On Vostrel Git, the first “pr create” creates the repository. On GitHub, the user has to press “Sync GitHub”, or allow access in Settings > Code Backup > Manage repositories.';
+        'Vostrel can’t access a repository for this project yet. If the project uses Vostrel Git, run “pr create” to create the repository. If it uses GitHub, ask the user to select “Sync GitHub”, or to allow access in Settings > Code Backup > Manage repositories.';
       return new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
     default: {

@@ -70,7 +70,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   'signed-out': {
     code: 'codex_oauth_reconnect_required',
     text: (provider) => `The ${provider} account is no longer connected.`,
-    advice: 'Connect your account again in Settings.',
+    advice: 'Connect your ChatGPT account again in Settings.',
     retryable: true,
   },
   'usage-limit': {

@@ -28,7 +28,7 @@ export const planningTools: AgentTool[] = [
     async run({ summary, steps }, { timeline }) {
       timeline.plan(steps, summary);
       const done = steps.filter(({ status }) => status === 'completed').length;
-      return { text: 'The user sees the plan.', summary: `${done} of ${steps.length} done` };
+      return { text: 'The plan is shown to the user.', summary: `${done} of ${steps.length} done` };
     },
   }),
   defineTool({

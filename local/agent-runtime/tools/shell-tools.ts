@@ -168,7 +168,7 @@ export function createShellTools(
         if (outcome === 'timeout' && input.timeout_ms === undefined) {
           shellCommands.moveToBackground(task);
           return {
-            text: `${formatOutput(task)}\n[The command is still running, now as background task ${task.id}. To wait for it, call project_task_output with block.]`,
+            text: `${formatOutput(task)}\n[The command is still running, now as background task ${task.id}. To wait for it, call project_task_output with block set to true.]`,
             summary: 'continues in the background',
           };
         }

@@ -47,7 +47,7 @@ export async function getWarningAboutFileChange(
   if (await isHookFile(folder, path))
     return 'This file is a git hook: git will run it on your computer without asking you.';
   if (isRequestedByCollaborator && (await isRulesFile(folder, path))) {
-    return 'Agents follow the instructions in this file for all prompts, including yours.';
+    return 'Agents follow the instructions in this file for everyone’s prompts, including yours.';
   }
   if (isRequestedByCollaborator && (await revealsFiles(folder, path))) {
     return IGNORE_CHANGE_WARNING;

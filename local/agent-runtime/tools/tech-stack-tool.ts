@@ -19,8 +19,8 @@ export const techStackTool = defineTool({
     const catalog = catalogPath ? await readFile(catalogPath, 'utf8').catch(() => null) : null;
     const text = [
       decision === null
-        ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. If you need others, choose them together with the user, and write them to this file.`
-        : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${truncateMiddle(decision)}`,
+        ? `The project has no ${DECISION_PATH}. Use the technologies that the project already uses. If you need others, choose them together with the user, then create ${DECISION_PATH} and list them there.`
+        : `Use the technologies chosen for this project in ${DECISION_PATH}:\n${truncateMiddle(decision)}`,
       catalog === null
         ? 'The user has no preferred tech stacks for new projects.'
         : `The user's list of tech stacks for new projects:\n${truncateMiddle(catalog)}`,

@@ -142,7 +142,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
   }),
   defineTool({
     name: 'wireframe_update',
-    description: 'Replace the document of a wireframe. Read it first.',
+    description: 'Replace the entire contents of a wireframe. Read the current contents first.',
     input: z.object({
       artifact_id: z.string(),
       expected_revision: z.int().describe('The revision of the wireframe that you last read.'),
@@ -223,7 +223,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
               folder,
               `${WIREFRAME_FOLDER}/${name}`,
             ).catch(() => null);
-            if (!parsedWireframe) return `${name}: not a wireframe`;
+            if (!parsedWireframe) return `The file ${name} is not a wireframe.`;
             const { artifact_id, title, revision } = parsedWireframe.header;
             return `${artifact_id}: ${title}, revision ${revision}`;
           }),

@@ -283,7 +283,7 @@ async function runWithPermission(
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal(
-        'The files changed before the host answered the permission request. Try again.',
+        'The files changed before the permission request was answered. Try again.',
       );
     }
   }

@@ -25,7 +25,7 @@ export const createPromptAuthorWithNameLookup = (
   id: userId,
   hadLeft: hasLeftChat,
   async findName(signal) {
-    if (hasLeftChat) return 'The agent of a collaborator who has left';
+    if (hasLeftChat) return 'A former collaborator’s agent';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
     return formatParticipantName(await cloudRequests.json({ path, signal }), userId);
   },

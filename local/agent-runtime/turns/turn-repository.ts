@@ -185,7 +185,7 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'For GitHub, argv contains "gh" arguments. For Vostrel Git, it contains a "pr" command, or ["help"] to list the commands.',
+      'For GitHub, argv contains "gh" arguments. For Vostrel Git, it is a command such as ["pr", "list"], or ["help"] to list all commands.',
       'Before you create a pull request, push with git in project_shell.',
       'If GitHub is not connected, run gh in project_shell. It uses the user’s own sign-in.',
     ].join(' '),

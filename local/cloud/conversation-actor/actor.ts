@@ -156,7 +156,7 @@ const OWNER_LOST = {
 };
 
 const STOP_UNCONFIRMED =
-  'The host’s computer lost its connection, so the agent may still be working.';
+  'The host’s computer lost its connection, but the agent may still be working.';
 
 /**
  * Returns the status to show while a turn is being stopped. Warns if the host is disconnected, because the agent may

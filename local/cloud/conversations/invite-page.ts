@@ -24,7 +24,7 @@ export function createInvitationPageModule(
         const isOpened = openInApplication(c.req.param('token'));
         const page = isOpened
           ? renderHtmlPage(
-              'The invitation is open in Vostrel',
+              'The invitation has been opened in the Vostrel app',
               html`<p>You can close this page.</p>`,
             )
           : renderHtmlPage(

@@ -25,7 +25,7 @@ function readCursor(text: string): z.infer<typeof cursorSchema> {
   try {
     return cursorSchema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()));
   } catch {
-    throw new CloudError(422, 'invalid_cursor', 'More chats could not be loaded.');
+    throw new CloudError(422, 'invalid_cursor', 'Couldn’t load more chats.');
   }
 }
 

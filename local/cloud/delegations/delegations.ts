@@ -113,7 +113,7 @@ export function createSubagentModule(
       throw new CloudError(
         422,
         'unknown_turn',
-        'The subagent was not started, because the prompt that it belongs to was not found.',
+        'Could not start the subagent because its parent prompt was not found.',
       );
     }
     const { id, request_turn_id, title, role, author_had_left } = asked;

@@ -162,7 +162,7 @@ export function createEnvironmentVariableManager(options: EnvironmentOptions) {
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
         throw new Error(
-          `This app would have ${count} environment variables, but the maximum is ${MAX_SECRETS}. To make a variable optional, write it as “# NAME=” in .env.example.`,
+          `This app would have ${count} environment variables, but the maximum is ${MAX_SECRETS}. Optional variables count only if they have a value. To make a variable optional, write it as “# NAME=” in .env.example.`,
         );
       }
       if (missing.length > 0) {

@@ -107,7 +107,7 @@ it.each([
 it.each([
   ["Error: ENOENT: no such file or directory, scandir '@/public'", '“public”'],
   ["Error: ENOENT: no such file or directory, open 'data/guests/ann'", '“data/guests”'],
-  ['node: .env: not found', 'The file .env is not published'],
+  ['node: .env: not found', 'The "start" script uses .env, but Vostrel doesn’t publish that file.'],
   ["Error: ENOENT: no such file or directory, open '/etc/own'", null],
 ])(
   'the explanation of the deployment error %s names the missing file if the file belongs to the project',

@@ -48,7 +48,7 @@ export class FailedStartDetector {
   /** Explains why the app has ended. */
   get endDescription(): string {
     return this.takenPort
-      ? `The app tried to use port ${this.takenPort}, but another program is using it, such as the app’s preview. Make the app listen on the port in the environment variable PORT.`
+      ? `Port ${this.takenPort} is already in use, possibly by the app’s preview. Make the app listen on the port in the PORT environment variable.`
       : `The app ended before it responded. ${REASON_IN_LOG}`;
   }
 

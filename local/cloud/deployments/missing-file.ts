@@ -59,7 +59,7 @@ export async function adviseOnMissingFileError(
 ): Promise<string | null> {
   const environmentFile = ENVIRONMENT_FILE_NOT_FOUND.exec(appLog)?.[1];
   if (environmentFile) {
-    return `The file ${environmentFile} is not published. Remove it from the "start" script, and add its variables without their values to .env.example. Vostrel then asks for the values when you publish again.`;
+    return `The "start" script uses ${environmentFile}, but Vostrel doesn’t publish that file. Remove it from the script, and add its variable names, without values, to .env.example. Vostrel will ask for the values when you publish again.`;
   }
 
   const lastError = [...appLog.matchAll(FILE_NOT_FOUND)].at(-1);

@@ -20,7 +20,7 @@ it.each([
     'needs the port of its own preview',
     `const { createServer } = require('node:http');
      const preview = createServer().listen(0, () => createServer().listen(preview.address().port));`,
-    /tried to use port \d+, .* variable PORT/,
+    /Port \d+ is already in use, .* PORT environment variable/,
   ],
 ])('stops waiting for an app that %s', async (_state, server, reason) => {
   const folder = mkdtempSync(join(tmpdir(), 'lost-'));
@@ -48,7 +48,7 @@ it('startAppVersion waits for an app that accepts no connections as long as the 
   };
   await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
   const watcher = 'echo "listen EADDRINUSE: address already in use :::8080"; sleep 100';
-  await expect(start(watcher)).rejects.toThrow(/tried to use port 8080/);
+  await expect(start(watcher)).rejects.toThrow(/Port 8080 is already in use/);
   const site = await start('node build.js && node server.js', {
     'build.js': 'for (const end = Date.now() + 6000; Date.now() < end; );',
     'server.js': listen('process.env.PORT'),

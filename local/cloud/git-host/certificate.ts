@@ -19,20 +19,17 @@ export interface HostCertificate {
 async function createCertificate(): Promise<HostCertificate> {
   // Loads the package only when a certificate has to be created, because loading takes long.
   const { generate } = await import('selfsigned');
-  const generated = await generate(
-    [{ name: 'commonName', value: 'Vostrel Git on this computer' }],
-    {
-      keyType: 'ec',
-      algorithm: 'sha256',
-      ...UNLIMITED_VALIDITY,
-      extensions: [
-        { name: 'basicConstraints', cA: false, critical: true },
-        { name: 'keyUsage', digitalSignature: true, critical: true },
-        { name: 'extKeyUsage', serverAuth: true },
-        { name: 'subjectAltName', altNames: [{ type: 7, ip: '127.0.0.1' }] },
-      ],
-    },
-  );
+  const generated = await generate([{ name: 'commonName', value: 'Local Vostrel Git server' }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    ...UNLIMITED_VALIDITY,
+    extensions: [
+      { name: 'basicConstraints', cA: false, critical: true },
+      { name: 'keyUsage', digitalSignature: true, critical: true },
+      { name: 'extKeyUsage', serverAuth: true },
+      { name: 'subjectAltName', altNames: [{ type: 7, ip: '127.0.0.1' }] },
+    ],
+  });
   return { certificate: generated.cert, key: generated.private };
 }
 

@@ -194,7 +194,7 @@ export function createModuleThatForwardsActionsToHost(
           return refuse(
             409,
             'runtime_session_stale',
-            'The program that runs your agents is not connected to the cloud service.',
+            'Vostrel’s agent runtime is not connected to Vostrel’s local service. Try again in a moment.',
           );
         }
         try {

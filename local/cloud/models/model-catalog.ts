@@ -95,7 +95,12 @@ const routed = (
 
 export const MODEL_CATALOG: CatalogModel[] = [
   openai(DEFAULT_MODEL.model_id, 'gpt-6.1-sol', 'GPT-6.1 Sol', 'Strong at long coding tasks.'),
-  openai('openai_gpt_6_1_terra', 'gpt-6.1-terra', 'GPT-6.1 Terra', 'Balanced speed and depth.'),
+  openai(
+    'openai_gpt_6_1_terra',
+    'gpt-6.1-terra',
+    'GPT-6.1 Terra',
+    'A model that balances speed and thorough reasoning.',
+  ),
   openai('openai_gpt_6_luna', 'gpt-6-luna', 'GPT-6 Luna', 'Fast and inexpensive.'),
   openai('openai_gpt_5_5', 'gpt-5.5', 'GPT-5.5', 'An older GPT model.', false),
   claude(
@@ -108,7 +113,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
     'anthropic_claude_sonnet_5_5',
     'claude-sonnet-5-5',
     'Claude Sonnet 5.5',
-    'Balanced speed and depth.',
+    'A model that balances speed and thorough reasoning.',
   ),
   claude(
     'anthropic_claude_haiku_5_5',

@@ -73,7 +73,8 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     ],
     owns: ['Flows', 'User interface text'],
     does_not_own: ['Database design'],
-    expertise_description: 'A designer of interfaces that need no instructions.',
+    expertise_description:
+      'A UI designer who creates interfaces that people can use without instructions.',
     review_methodology:
       'Go through the main flow as a new user, then without any data, and then with an error at each step.',
     example_feedback: [
@@ -103,7 +104,7 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
       {
         issue: 'Anyone who gets the link to a report can open it, and the link never expires.',
         suggestion:
-          'Require users to sign in before they open a report, or let its owner disable the link.',
+          'Require users to sign in before they can open a report, or let the report’s owner disable the link to it.',
       },
     ],
   },

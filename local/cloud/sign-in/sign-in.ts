@@ -92,7 +92,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
       throw new CloudError(
         400,
         'invalid_callback',
-        'Sign-in works only from Vostrel on this computer.',
+        'Sign-in failed, because it was not started in the Vostrel app. Open Vostrel on your computer, and sign in there.',
       );
     }
     const id = logins.add({
@@ -116,7 +116,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
     throw new CloudError(
       403,
       'forbidden',
-      'Only the user who started Vostrel can sign in. If that is you, restart Vostrel.',
+      'Sign-in failed, because Vostrel could not verify that you are the user who started it. Restart Vostrel, then try again.',
     );
   }
 

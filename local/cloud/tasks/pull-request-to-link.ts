@@ -23,7 +23,7 @@ export function findPullRequestToLink(
   const repository = givenRepository || repositoryName(project) || ownRepository;
   if (repository === ownRepository) {
     if (!hostedPullRequests.read(project.id, number)) {
-      throw refuse(`This project has no pull request #${number} on the git server Vostrel Git.`);
+      throw refuse(`This project has no pull request #${number} on Vostrel’s own Git server.`);
     }
     return { provider: 'vostrel', repository, number, url: null };
   }
