@@ -216,8 +216,7 @@ it("a collaborator can read neither the host's secret files nor files that git i
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
-    reason:
-      'After this change, collaborators may be able to read private files that git ignores now.',
+    reason: 'This change may let collaborators read private files that Git currently ignores.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

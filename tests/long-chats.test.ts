@@ -117,7 +117,7 @@ it('an unsent edit of an early prompt is kept when the user scrolls away or open
   await openChat();
   await find('Prompt 32', '1 / 1');
   await page.keyboard.press('Escape');
-  await page.getByText('This edit hasn’t been sent yet').waitFor();
+  await page.getByText('Edited message not sent yet').waitFor();
   expect(await editor.inputValue()).toBe('Prompt 33, in blue');
   await page.getByRole('button', { name: 'Cancel' }).click();
   await shown('Prompt 33').waitFor();

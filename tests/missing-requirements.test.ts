@@ -47,7 +47,7 @@ it.each<[string, begin: Step, end: Step]>([
     allow,
   ],
   [
-    'Vostrel can’t prepare this computer for agents.',
+    'Vostrel can’t set up this computer to run agents.',
     async () => {
       await removeFolderWithRetries(socketFolder);
       await writeFile(socketFolder, '');

@@ -70,7 +70,10 @@ export class ChannelTable implements ChannelRegistry {
     const admitted = [...(this.listening.get(name) ?? [])].filter(
       ({ caller }) => caller === getCallerKind(sender),
     );
-    if (admitted.length === 0) this.warnOnce(`Refused a message on the unknown channel "${name}".`);
+    if (admitted.length === 0)
+      this.warnOnce(
+        `Refused a page’s message to the main process on the unknown channel "${name}".`,
+      );
     for (const { handler } of admitted) {
       try {
         handler(sender, ...args);
@@ -104,7 +107,7 @@ export class ChannelTable implements ChannelRegistry {
   private find(kind: ChannelKind, sender: Sender, name: string): Registration {
     const registration = this.answering.get(`${kind} ${name}`);
     if (registration?.caller === getCallerKind(sender)) return registration;
-    this.warnOnce(`Refused a ${kind} on the unknown channel "${name}".`);
+    this.warnOnce(`Refused a page’s request to the main process on the unknown channel "${name}".`);
     throw new Error(`No handler registered for '${name}'`);
   }
 }

@@ -78,7 +78,7 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
 
 /** The warning that the host sees before a change to git's ignore rules. */
 export const IGNORE_CHANGE_WARNING =
-  'After this change, collaborators may be able to read private files that git ignores now.';
+  'This change may let collaborators read private files that Git currently ignores.';
 
 /** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromCollaborator = (

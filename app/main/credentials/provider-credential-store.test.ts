@@ -76,7 +76,7 @@ describe('API keys', () => {
     await store.saveLocalProviderCredentials('ann', { openai: OPENAI });
     const before = await readFile(await folders.providerCredentialPath('ann'), 'utf8');
     secrets.available = false;
-    const locked = 'The key store is not available.';
+    const locked = 'The operating system’s key store is not available.';
     await expect(store.readLocalProviderCredentialSnapshot('ann')).rejects.toThrow(locked);
     await expect(
       store.saveLocalProviderCredentials('ann', { anthropic: ANTHROPIC }),

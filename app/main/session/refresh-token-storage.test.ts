@@ -62,10 +62,14 @@ it('the old refresh token is kept if a new one cannot be encrypted or verified',
   const { secrets, readStoredRefreshToken, writeStoredRefreshToken } = open();
   await writeStoredRefreshToken('old');
   secrets.available = false;
-  await expect(writeStoredRefreshToken('new')).rejects.toThrow('The key store is not available.');
+  await expect(writeStoredRefreshToken('new')).rejects.toThrow(
+    'The operating system’s key store is not available.',
+  );
   // Checks that a locked key store causes an error. If no token were returned instead, the user would have to sign in
   // again.
-  await expect(readStoredRefreshToken()).rejects.toThrow('The key store is not available.');
+  await expect(readStoredRefreshToken()).rejects.toThrow(
+    'The operating system’s key store is not available.',
+  );
   secrets.available = true;
   await expect(writeStoredRefreshToken('')).rejects.toThrow('readback verification failed');
   expect(await readStoredRefreshToken()).toBe('old');

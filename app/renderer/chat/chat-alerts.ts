@@ -86,7 +86,8 @@ function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert
   if (isArchived) {
     return {
       id: 'chat-archived',
-      message: 'This chat is archived. To continue with its queued messages, send a new one.',
+      message:
+        'This chat is archived. To continue with its queued messages, send a new message in this chat.',
       tone: 'info',
       dismissible: false,
       loading: false,

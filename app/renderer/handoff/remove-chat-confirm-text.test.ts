@@ -36,7 +36,7 @@ it('the confirmation for removing a chat that ran on another computer says that 
   const remote = { ...chat, host_runtime };
   vi.mocked(cloudApi.getConversation).mockResolvedValue(remote as never);
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
-    'ran on another computer. Any unmerged changes will be kept there, in /c, on the branch idea.',
+    'ran on another computer. If you remove it, any unmerged changes will be kept there, in /c, on the branch idea.',
   );
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);

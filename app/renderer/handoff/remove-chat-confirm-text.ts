@@ -95,10 +95,11 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
 }
 
 function describeKeptWork({ amount, folder, branch }: UnmergedWork): string {
-  const location = branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
+  const folderAndBranch =
+    branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
   return amount
-    ? `This chat’s unmerged changes will be kept: ${amount} ${location}.\n`
-    : `This chat ran on another computer. Any unmerged changes will be kept there, ${location}.\n`;
+    ? `This chat’s unmerged changes will be kept: ${amount} ${folderAndBranch}.\n`
+    : `This chat ran on another computer. If you remove it, any unmerged changes will be kept there, ${folderAndBranch}.\n`;
 }
 
 /**

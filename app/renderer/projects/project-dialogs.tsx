@@ -55,7 +55,7 @@ export function AddProjectDialogs({ addProjectFlow, desktopSetupPending }: AddPr
         open={question?.kind === 'moved'}
         intent="primary"
         title={`Was ${movedQuestion?.project.name} moved here?`}
-        description={`The folder that you chose seems to be this project’s folder, which was at ${movedQuestion?.folder.formerPlace} before. Open ${movedQuestion?.project.name} to continue its chats in the new location.`}
+        description={`This looks like the project folder for ${movedQuestion?.project.name}, which was previously at ${movedQuestion?.folder.formerPlace}. Open ${movedQuestion?.project.name} to continue its chats in the new location.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void addProjectFlow.addMovedAsNew()}
         confirmLabel={`Open ${movedQuestion?.project.name}`}
@@ -76,7 +76,7 @@ export function AddProjectDialogs({ addProjectFlow, desktopSetupPending }: AddPr
         open={question?.kind === 'late-setup'}
         intent="primary"
         title="The project setup could not be started"
-        description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set up the project in any of its chats.`}
+        description={`The project was added. ${failedSetup?.reason} You can ask an agent in any of the project’s chats to set it up.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"
         onCancel={addProjectFlow.cancel}

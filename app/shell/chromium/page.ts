@@ -293,7 +293,9 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     } else if (notice.name === 'paste') {
       this.paste().catch(() => {});
     } else if (notice.name === 'refused') {
-      this.options.channels.warnOnce(`Refused a message: ${notice.reason}`);
+      this.options.channels.warnOnce(
+        `A page could not send a message to the main process: ${notice.reason}`,
+      );
     } else {
       this.options.onNotice(notice);
     }

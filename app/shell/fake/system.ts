@@ -65,7 +65,9 @@ export class FakeOpener implements ShellOpener {
 const SEAL = 'sealed:';
 
 const keyStoreAway = (): KeyStoreUnavailableError =>
-  Object.assign(new Error('The key store is not available.'), { code: 'key_store_away' as const });
+  Object.assign(new Error('The operating system’s key store is not available.'), {
+    code: 'key_store_away' as const,
+  });
 
 export class FakeSecrets implements ShellSecrets {
   /** Whether the key store is available. Set it to false to simulate one that is locked or missing. */

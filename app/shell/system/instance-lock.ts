@@ -37,7 +37,7 @@ const isText = (value: unknown) => typeof value === 'string';
 function readLaunch(message: string): SecondLaunch {
   const { arguments: parameters, workingFolder }: Partial<SecondLaunch> = JSON.parse(message);
   if (!Array.isArray(parameters) || !parameters.every(isText) || !isText(workingFolder)) {
-    throw new Error('The other Vostrel process did not send a valid command line.');
+    throw new Error('The other instance of Vostrel did not send valid command-line arguments.');
   }
   return { arguments: parameters, workingFolder: workingFolder as string };
 }

@@ -187,7 +187,7 @@ it.runIf(process.platform === 'linux')(
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });
     await expect(findProgramsRunByGitSettings(project)).rejects.toThrow(
-      'contains characters that aren’t valid text',
+      'contains invalid characters',
     );
   },
 );

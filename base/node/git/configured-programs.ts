@@ -51,7 +51,7 @@ const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
 function assertText(path: string): void {
   if (!path.includes('\ufffd')) return;
   throw new Error(
-    `This path contains characters that aren’t valid text: ${path}. Rename it, then try again.`,
+    `This path contains invalid characters: ${path}. Rename the file or folder, then try again.`,
   );
 }
 

@@ -99,7 +99,7 @@ export async function flushBranchesToDiskAfterGitCommand(
     if (gitFolder) await flushChangedBranchesToDisk(gitFolder, commandStartedAtMs);
   } catch (error) {
     console.warn(
-      `A power cut could undo git's latest changes in ${folder}, because writing them to the disk failed:`,
+      `Failed to write Git's latest changes in ${folder} to disk. They could be lost if the power fails:`,
       error,
     );
   }

@@ -86,7 +86,7 @@ export async function explainHowToPublishServer(
   hasBuiltPages = false,
 ): Promise<string> {
   if (language === 'function') {
-    return `Vostrel can’t run serverless functions such as ${file}. To publish this project, add a server that runs these functions and serves the pages on the port in the variable PORT, and a "start" script to package.json that starts this server.`;
+    return `Vostrel can’t run serverless functions such as ${file}. To publish this project, add a server that runs these functions and serves the pages. The server must listen on the port in the environment variable PORT. Then add a "start" script to package.json that starts the server.`;
   }
   const [manifest, hasPage] = await Promise.all([
     readPackageManifest(files),
@@ -127,7 +127,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
   }['@sveltejs/kit'];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
-  return `To publish this project, replace "@sveltejs/adapter-auto" with "@sveltejs/adapter-node": "${version}" in package.json, and import the new package instead of the old one.`;
+  return `To publish this project, use @sveltejs/adapter-node instead of @sveltejs/adapter-auto. In package.json, replace the old package with "@sveltejs/adapter-node": "${version}". In the Svelte configuration, import the new package.`;
 }
 
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {

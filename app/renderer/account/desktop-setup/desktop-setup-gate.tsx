@@ -40,7 +40,7 @@ async function mayHaveContent(): Promise<boolean> {
   // waiting for the other request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
-      throw new Error('The account has projects or chats.');
+      throw new Error('Stopped checking whether the account is empty: it has projects or chats.');
     }
   };
   const checkProjects = async () => {

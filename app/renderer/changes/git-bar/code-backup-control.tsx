@@ -22,7 +22,7 @@ interface CodeBackupControlProps {
 }
 
 const WHAT_IS_COPIED =
-  'Saves a copy of the project folder and of the changes in its chats on this computer.';
+  'Copies the project folder and the changes in its chats to a backup on this computer.';
 const WHAT_IS_EXCLUDED =
   'The backup doesn’t include files with secrets, or other repositories inside the project.';
 

@@ -75,7 +75,7 @@ export const GitContextBar = memo(function GitContextBar(props: GitContextBarPro
       )}
       {hasPlace && onGitRetry && (
         <RetryButton
-          title="Read the Git repository again"
+          title="Refresh repository"
           onClick={onGitRetry}
           disabled={props.isGitRetryDisabled}
         />

@@ -90,7 +90,7 @@ export function PermissionRequestCard({
           <code className="permission-request-card__name">{askedBy}</code> asked for this, or took
           part in it. The action would run on your computer.
           {actions.some(({ note }) => note) &&
-            ' Permanent permission applies only to this person’s requests.'}
+            ' “Allow in this chat” and “Allow in this project” apply only to requests from this person.'}
         </p>
       )}
       {delegatedTitle && (

@@ -3,8 +3,8 @@ import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
 const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: string]> = {
   application: [
-    'Vostrel can’t prepare this computer for agents.',
-    'Preparing this computer for agents is taking longer than usual.',
+    'Vostrel can’t set up this computer to run agents.',
+    'Setting up this computer to run agents is taking longer than usual.',
   ],
   runtime: [
     'The program that runs your agents didn’t start.',

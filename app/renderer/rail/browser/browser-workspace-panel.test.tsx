@@ -179,19 +179,19 @@ it('the browser shows a warning while another program uses the port of the proje
   const lastError = 'Preview port conflict.';
   const previewRuntime = { phase: 'failed', expectedUrl: null, lastError, logsTail: [] };
   await emitState({ url: 'http://localhost:5000/' }, { previewConfig, previewRuntime });
-  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  expect(screen.queryByText(/doesn’t show your chat’s version/)).toBeNull();
   await emitState({}, { previewConfig, previewRuntime });
-  screen.getByText(/not your chat’s preview/);
-  screen.getByText(/^Another program is using the same port/);
+  screen.getByText(/doesn’t show your chat’s version/);
+  screen.getByText(/^The port is already in use by another program/);
   const ofChat = {
     ...previewRuntime,
     lastError: 'Preview port conflict with another chat.',
   };
   await emitState({}, { previewConfig, previewRuntime: ofChat });
-  screen.getByText(/^Another chat’s preview is using the same port/);
+  screen.getByText(/^The port is already in use by another chat’s preview/);
   const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };
   await emitState({}, { previewConfig, previewRuntime: stopped });
-  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  expect(screen.queryByText(/doesn’t show your chat’s version/)).toBeNull();
   await emitState({}, { previewConfig, previewRuntime: stopped, isPreviewReplaced: true });
   screen.getByText('Start preview');
   await emitState({}, { previewConfig, previewRuntime });
@@ -201,7 +201,7 @@ it('the browser shows a warning while another program uses the port of the proje
   expect(runPreview).toHaveBeenCalledWith('w');
   const running = { ...previewRuntime, phase: 'running', expectedUrl: 'http://localhost:3000/' };
   await emitState({}, { previewConfig, previewRuntime: running });
-  expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
+  expect(screen.queryByText(/doesn’t show your chat’s version/)).toBeNull();
   const beside = { ...running, lastError: ofChat.lastError };
   await emitState({}, { previewConfig, previewRuntime: beside });
   screen.getByText(/may show another chat’s data/);

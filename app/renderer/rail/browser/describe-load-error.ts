@@ -37,7 +37,7 @@ const PASSWORD_REQUIRED: ErrorWords = {
 const UNTRUSTED_CERTIFICATE: ErrorWords = {
   title: 'This page’s certificate is not trusted',
   description:
-    'Dev servers often use a certificate of their own. If you trust this site, open the page in the system browser.',
+    'Dev servers often use a self-signed certificate. If you trust this site, open the page in the system browser.',
   opensOutside: true,
 };
 const SERVER_ERROR: ErrorWords = {

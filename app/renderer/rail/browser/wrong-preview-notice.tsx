@@ -27,7 +27,7 @@ export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConf
     return (
       <ErrorBanner
         tone="warning"
-        title="This page may show another chat’s data"
+        title="This chat’s preview may show another chat’s data"
         description="Another chat’s preview is using a port that this preview also needs, for example for an API. Stop the other preview, then restart this one."
       />
     );
@@ -35,14 +35,14 @@ export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConf
   const hasConflict = isPortConflict(lastError);
   const isPortTaken = hasConflict || isPreviewReplaced;
   if (!isPortTaken || !isStoppedPreview(view, url)) return null;
-  const portOwner = isOtherChatUsingPort ? 'Another chat’s preview' : 'Another program';
+  const portOwner = isOtherChatUsingPort ? 'another chat’s preview' : 'another program';
   return (
     <ErrorBanner
       tone="warning"
-      title="This page is not your chat’s preview"
+      title="This page doesn’t show your chat’s version of the app"
       description={
         hasConflict
-          ? `${portOwner} is using the same port. Stop it, then try again.`
+          ? `The port is already in use by ${portOwner}. Stop it, then try again.`
           : 'Another chat’s preview now uses this address. Start your chat’s own preview to see it.'
       }
       action={{

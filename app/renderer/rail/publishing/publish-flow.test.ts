@@ -79,7 +79,9 @@ it('the confirmation before publishing lists the files and commits that publishi
   listSaved.mockResolvedValueOnce(['guests.db', 'uploads']);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/won’t include: guests\.db, uploads\. .* save them in DATA_DIR\.$/);
+  expect(question).toMatch(
+    /won’t be available in the new version: guests\.db, uploads\. .* saves them in DATA_DIR\.$/,
+  );
   expect(question).toContain(
     'merged into main, together with 3 commits from spike: “Try a cart”, “Add colors” and 1 more.',
   );

@@ -112,7 +112,7 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
 }
 
 const WILL_BE_PUBLISHED =
-  'The app will be published at its address on this computer, which works while Vostrel is running.';
+  'The app will be published to a URL that works only on this computer, and only while Vostrel is running.';
 
 /**
  * Returns the text of the confirmation dialog that appears before publishing. It lists the publishing steps in the

@@ -106,7 +106,7 @@ export function PublishOverview({
           tone="warning"
           title={
             context.isPublishUnderWay
-              ? 'Your work is being published'
+              ? 'Your app is being published'
               : 'Warning from your last publish'
           }
           description={notice}

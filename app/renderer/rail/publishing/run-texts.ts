@@ -78,7 +78,7 @@ export function describeFilesLostOnPublish(fileNames: readonly string[]): string
   if (fileNames.length === 0) return '';
   const unnamedCount = fileNames.length - MAX_NAMES;
   const others = unnamedCount > 0 ? ` and ${unnamedCount} more` : '';
-  return `The published app has saved files that the new version won’t include: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps these files, but the new version can’t use them. To share files between versions, ask the agent to make the app save them in DATA_DIR.`;
+  return `The published app created files that won’t be available in the new version: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps these files, but the new version can’t use them. To keep files available in every version, ask the agent to change the app so that it saves them in DATA_DIR.`;
 }
 
 export interface EndDeploymentAction {

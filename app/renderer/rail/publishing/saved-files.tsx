@@ -28,8 +28,8 @@ export function FilesFromEarlierDeployments({
     <section aria-label="Saved files">
       <h3 className="publish-panel__heading">Saved files</h3>
       <dl className="saved-files">
-        <SavedFolder title="Files from an earlier version" path={saved.folder} />
-        <SavedFolder title="DATA_DIR folder, shared by all versions" path={saved.dataFolder} />
+        <SavedFolder title="Files from an earlier app version" path={saved.folder} />
+        <SavedFolder title="Data for all app versions (DATA_DIR)" path={saved.dataFolder} />
       </dl>
     </section>
   );

@@ -138,8 +138,8 @@ export function PreferencesSettings({
           </FieldRow>
           {isServiceOnThisComputer && (
             <p>
-              The default coding agent has no effect on this computer, where all chats use Vostrel’s
-              own agent.
+              The default coding agent setting has no effect on this computer. All chats here use
+              Vostrel’s own agent.
             </p>
           )}
         </div>

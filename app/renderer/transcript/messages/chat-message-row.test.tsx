@@ -154,7 +154,7 @@ describe('a prompt', () => {
 
     const second = render(row(prompt, actions));
     expect(words()).toBe('Do half of it');
-    expect(screen.getByText('This edit hasn’t been sent yet')).not.toBeNull();
+    expect(screen.getByText('Edited message not sent yet')).not.toBeNull();
     expect(document.activeElement).toBe(document.body);
     await user.click(button('Send'));
     second.unmount();

@@ -9,7 +9,7 @@ interface PreviewAvailableCardProps {
 
 export function PreviewAvailableCard({ isStopped, onOpen }: PreviewAvailableCardProps) {
   const title = isStopped
-    ? 'Preview stopped: this chat moved to a new folder'
+    ? 'Preview stopped: this chat’s code moved to a new folder'
     : 'Preview available';
   const { ref, hoverProps } = useAnimatedIconHover();
   return (

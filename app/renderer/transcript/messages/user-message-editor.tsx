@@ -62,7 +62,7 @@ export function UserMessageEditor({
         onKeyDown={onKeyDown}
       />
       <footer>
-        {!isSending && <p>This edit hasn’t been sent yet</p>}
+        {!isSending && <p>Edited message not sent yet</p>}
         <Button variant="outline" size="sm" disabled={isSending} onClick={onClose}>
           Cancel
         </Button>

@@ -310,8 +310,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byGuest('git.switch_branch', { branch: 'earlier' })).toMatchObject(FORBIDDEN);
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'earlier',
-      reason:
-        'After this change, collaborators may be able to read private files that git ignores now.',
+      reason: 'This change may let collaborators read private files that Git currently ignores.',
       patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
     });
   });
@@ -329,7 +328,7 @@ describe("in the worktree of the host's chat", () => {
     await write(worktree, 'draft.log');
     await ignore('app/.gitignore');
     const reason =
-      'After this change, collaborators may be able to read private files that git ignores now.';
+      'This change may let collaborators read private files that Git currently ignores.';
     for (const [filePath, mode, expected] of [
       ['.gitignore', 'unstaged', reason],
       ['app/.gitignore', 'untracked', reason],

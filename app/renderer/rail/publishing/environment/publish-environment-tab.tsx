@@ -76,7 +76,7 @@ function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
           title={
             isKept
               ? 'Saved for the next publish. The app stays offline until then.'
-              : 'The app is offline. New values take effect the next time you publish it.'
+              : 'The app is offline. Changes to its environment variables take effect the next time you publish it.'
           }
         />
       )}

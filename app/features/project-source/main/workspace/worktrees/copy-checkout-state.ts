@@ -143,7 +143,10 @@ async function recordCopiedChanges(
       });
     }
   } catch (error) {
-    console.warn(`Could not record that the user made the changes copied to ${worktree}:`, error);
+    console.warn(
+      `Failed to record the user as the author of the changes copied to ${worktree}:`,
+      error,
+    );
   }
 }
 

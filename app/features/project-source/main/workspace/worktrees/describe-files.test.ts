@@ -26,7 +26,7 @@ it("the notes for an agent list the user's uncommitted changes and the nested re
   const told = await createWorktreeNotesForAgent(chat, project);
   expect(told).toMatch(/^These files contain the user's uncommitted changes: todo\.txt\. /);
   expect(told).toContain(
-    'These separate Git repositories of the project are missing in this worktree: api, packages/web. ',
+    'These nested Git repositories are missing from this worktree: api, packages/web. ',
   );
   expect(await createWorktreeNotesForAgent(project, project)).toBe('');
 });

@@ -42,7 +42,7 @@ export async function createWorktreeNotesForAgent(
   }
   if (missing.length > 0) {
     notes.push(
-      `These separate Git repositories of the project are missing in this worktree: ${listNames(missing)}. You can't change them from this chat. If your task needs one, tell the user to open it as a separate project.`,
+      `These nested Git repositories are missing from this worktree: ${listNames(missing)}. You can't change them from this chat. If your task needs one, tell the user to open it as a separate project.`,
     );
   }
   return notes.join(' ');
