@@ -82,7 +82,7 @@ it('the dialog for new environment values warns if it is unknown whether the nex
   const props = { projectId: 'p1', revision: '', onUpdateQueued() {} };
   render(<PublishEnvironmentTab canChange isShown isOnline {...props} />);
   await userEvent.click(await screen.findByRole('button', { name: 'Replace A' }));
-  await screen.findByText(/Vostrel could not check whether the published app has saved files/);
+  await screen.findByText(/Vostrel could not check whether the published app created files/);
 });
 
 it('new environment values of an offline app are stored for its next publish', async () => {

@@ -97,7 +97,7 @@ function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
 }
 
 const UNKNOWN_LOSS =
-  'Vostrel could not check whether the published app has saved files that the new version won’t include.';
+  'Vostrel could not check whether the published app created files that won’t be available in the new version.';
 
 /** The environment variables of an app that is online, or was online before. */
 export function PublishEnvironmentTab({
