@@ -51,8 +51,8 @@ export async function askIfGitMayStartPrograms(
   const button = await dialogs.showMessage(
     {
       kind: 'warning',
-      title: 'Allow programs to run',
-      message: 'Allow this folder to run programs?',
+      title: 'Allow Git settings to start programs',
+      message: 'Allow this folder’s Git settings to start programs?',
       detail: [
         `Folder: ${escapeLineBreaks(folder)}`,
         '',

@@ -184,7 +184,7 @@ class CheckoutLink {
         if (worktree !== folder) await roots.register(worktree, generation);
       }
     } catch (error) {
-      console.warn(`Could not allow Vostrel to use the worktrees of ${folder}:`, error);
+      console.warn(`Failed to give Vostrel access to the worktrees of ${folder}:`, error);
     }
   }
 

@@ -32,7 +32,7 @@ export const createDeploymentToolDefinitions = () => [
   {
     name: 'publish_current_workspace',
     description:
-      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit; that commit is built and started at an address on this computer. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The result arrives when the app is live (with its address), when the build has failed (with its output), or when the user has to enter missing values. A server must listen on the port in the environment variable PORT. Each version starts in a new folder, without the files of earlier versions. Save all data, including databases, in the folder named by DATA_DIR. If DATA_DIR is not set, as in previews, use a git-ignored folder. Never ask for or handle production secrets.",
+      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit. Vostrel then builds that commit and starts the app at an address on this computer. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The result arrives when the app is running (with its address), when the build has failed (with its output), or when the user has to enter missing values. A server must listen on the port in the environment variable PORT. Each version starts in a new folder, without the files of earlier versions. Save all data, including databases, in the folder named by DATA_DIR. If DATA_DIR is not set, as in previews, use a folder that is listed in .gitignore. Never ask for or handle production secrets.",
     owner: 'desktop' as const,
     capability: {
       type: 'deployment',
@@ -77,7 +77,7 @@ async function findReasonNotToPushToGitHub(workspace: string): Promise<string> {
     withoutSubmoduleFiles: true,
   });
   if (changedFiles.length === 0) return '';
-  return `Nothing was published, because publishing would also push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+  return `Nothing was published, because publishing would also commit and push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }
 
 /**
@@ -108,7 +108,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
     );
   }
   if (userFiles.length === 0) return '';
-  return `Nothing was published, because publishing would also push ${userFiles.join('; and ')}. Ask the user to select “Commit changes” in “Changes” and choose whether the commit includes these files. Then publish again.`;
+  return `Nothing was published, because publishing would also commit and push ${userFiles.join('; and ')}. Ask the user to click “Commit changes” in “Changes” and decide there whether to commit these files. Then publish again.`;
 }
 
 /** Lets agents publish in the same way as the user. */

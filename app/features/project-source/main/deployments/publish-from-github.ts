@@ -118,7 +118,7 @@ async function findMergedHead(
     if (!hadPullRequest) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',
-      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${getErrorMessage(error)}`,
+      `Nothing was published, because Vostrel couldn’t check whether this branch’s pull request was merged on GitHub. If you publish the branch now, you could bring back changes that others have removed. ${getErrorMessage(error)}`,
     );
   }
 }
@@ -158,7 +158,12 @@ async function prepare(
     const newRepository = { fullName: state.repositoryFullName, id: repository?.id };
     await options
       .registerRepository({ id: projectId, name, path }, newRepository, assertCurrent)
-      .catch((error) => console.warn('The new repository could not be registered:', error));
+      .catch((error) =>
+        console.warn(
+          `Could not save ${newRepository.fullName} as the GitHub repository of the project ${name}. Publishing continues:`,
+          error,
+        ),
+      );
   }
 
   const writeAccess = await getGitHubPushEnvironment(workspace, state.remoteUrl, {

@@ -124,7 +124,9 @@ export class CollaboratorPermissions {
   ): Promise<{ root: string | null; guest: CollaboratorAccess }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
-      throw refusal('This action needs the host’s permission. To ask for it, try again.');
+      throw refusal(
+        'This action requires the approval of the person who hosts this chat. Try again to send a request.',
+      );
     }
     const hides = hidingRuleFor(place);
     const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};
@@ -184,7 +186,7 @@ export class CollaboratorPermissions {
     const currentDescription = await describe(await findEffects());
     if (!isDeepStrictEqual(currentDescription, description)) {
       throw staleState(
-        'The files changed before the host answered the permission request. Try again.',
+        'The files or commits changed before the person who hosts this chat answered the permission request. Try again.',
       );
     }
     this.allowed.set(request, effects);

@@ -222,7 +222,7 @@ async function describeAction(
         target: await describeCurrentBranch(root),
       };
     case 'push-base':
-      return { description: 'Push the commits on the base branch' };
+      return { description: 'Push the base branch of this chat’s pull request' };
     case 'create-pr':
       return {
         description: 'Commit all changes and open a pull request for the branch',

@@ -31,7 +31,7 @@ export async function pullMergedCommits(
 ): Promise<void> {
   const pending = await listBranchesToPull(projectFolder).catch((error) => {
     console.warn(
-      `Could not check whether merged commits are missing in ${projectFolder}:`,
+      `Could not check whether ${projectFolder} is missing any merged commits:`,
       getErrorMessage(error),
     );
     return [];

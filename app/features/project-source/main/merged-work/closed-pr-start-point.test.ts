@@ -337,7 +337,8 @@ it.each([
     });
     expect(await byGuest()).toMatchObject({
       error: {
-        message: 'The files changed before the host answered the permission request. Try again.',
+        message:
+          'The files or commits changed before the person who hosts this chat answered the permission request. Try again.',
       },
     });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({

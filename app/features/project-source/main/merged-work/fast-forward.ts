@@ -41,7 +41,7 @@ export async function fetchAndFastForward(
     const isOnBranch = await hasGitCommandSucceeded(isAncestor);
     if (!isOnBranch) {
       throw new Error(
-        'The branch changed before the host answered the permission request. Try again.',
+        `Commits on ${branch} were replaced by a force push before the person who hosts this chat answered the permission request. Try again.`,
       );
     }
   }

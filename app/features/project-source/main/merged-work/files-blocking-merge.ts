@@ -53,5 +53,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
  */
 export async function describeFilesBlockingMerge(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);
-  return names.length > 0 ? `Move ${names.join(', ')} out of the folder first.` : '';
+  return names.length > 0
+    ? `Before you merge, move ${names.join(', ')} out of the project folder.`
+    : '';
 }

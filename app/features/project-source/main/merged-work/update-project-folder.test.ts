@@ -126,7 +126,7 @@ it('updating the project folder after a merged pull request is postponed if a gi
   await kill();
   await makeIndexLockLookStale(folder);
   expect(told).toMatch(
-    /not updated: “git .*commit -a.*” \(process \d+\) is changing the folder\. Your project folder will be updated when/,
+    /not updated: “git .*commit -a.*” \(process \d+\) is using the project folder\. Your project folder will be updated when/,
   );
   await pullMergedCommits(folder, () => {});
   expect(await head()).toBe(merged);
@@ -171,7 +171,7 @@ it('the project folder gets the merged changes later if git has no permission to
   await chmod(closed, 0o755);
   expect(await git('status', '--porcelain')).toBe('');
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
-    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.",
+    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). To let Vostrel replace closed/b.txt, make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.",
   );
   await pullMergedCommits(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
@@ -311,7 +311,7 @@ it.each([
     await writeFile(join(folder, name), 'own');
     if (kind === 'ignored') await writeFile(join(folder, '.git/info/exclude'), name);
     expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-      `Move ${name} out of the folder first. ${instruction}`,
+      `Before you merge, move ${name} out of the project folder. ${instruction}`,
     );
     expect(await readFile(join(folder, name), 'utf8')).toBe('own');
     await rm(join(folder, name));

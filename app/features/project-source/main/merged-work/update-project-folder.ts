@@ -108,7 +108,7 @@ async function describeOutdatedSubmodule(
   return {
     ...incomplete,
     reason: `the files of ${name}, a separate Git repository, are missing.`,
-    nextStep: `To add these files to the project, open the folder in which ${name} was committed. Move ${name}/.git out of the project, so that ${name} becomes an ordinary folder. Then run git rm --cached ${name} and commit ${name}.`,
+    nextStep: `These files are only in the copy of the project in which ${name} was committed, for example a chat’s worktree. To add them to the project, move ${name}/.git out of that copy, run git rm --cached ${name} there, and commit ${name}.`,
   };
 }
 
@@ -134,7 +134,7 @@ async function describeFailure(
     return {
       isUpdated: false,
       reason: `${file} can't be replaced (${cause.toLowerCase()}).`,
-      nextStep: `Make the file and its folder writable, or close programs that use the file. ${UPDATE_WITH_NEXT_CHAT}`,
+      nextStep: `To let Vostrel replace ${file}, make the file and its folder writable, or close programs that use the file. ${UPDATE_WITH_NEXT_CHAT}`,
     };
   }
   if (explainTemporaryFailure(message)) {
@@ -145,7 +145,7 @@ async function describeFailure(
   const isLocked = lock && existsSync(lock);
   if (!isLocked) return { isUpdated: false, reason: message, nextStep };
   const lockHolder = await describeGitLockHolder(lock, repoRoot);
-  return { ...retriedLater, reason: `${lockHolder} is changing the folder.` };
+  return { ...retriedLater, reason: `${lockHolder} is using the project folder.` };
 }
 
 /**

@@ -223,7 +223,8 @@ const REPOSITORIES: Record<string, Repository> = {
   'with a hook that formats files and does not stage them': {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
-    told: () => /These files changed while Git hooks ran, and are in a separate commit: a\.txt\./,
+    told: () =>
+      /These files changed while Git hooks were running and were committed separately: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },
   'whose hooks format files and have rules for messages': {

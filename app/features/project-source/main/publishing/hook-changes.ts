@@ -24,5 +24,5 @@ export function getAndClearGitHookChangesMessage(checkout: string): string {
   const others = files.length - MAX_NAMED_FILES;
   const names =
     files.slice(0, MAX_NAMED_FILES).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  return `These files changed while Git hooks ran, and are in a separate commit: ${names}. If someone else was editing these files, check that commit.`;
+  return `These files changed while Git hooks were running and were committed separately: ${names}. If someone else was editing these files, review that commit: it may include their changes.`;
 }

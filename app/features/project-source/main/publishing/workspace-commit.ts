@@ -128,7 +128,7 @@ export class WorkspaceCommit {
     const files = await this.listPaths(...list);
     if (!files.every(guest.mayCommit)) {
       throw new Error(
-        'The commit would include files that only the host can see. Try again to ask the host for permission.',
+        'The commit would include files that only the person who hosts this chat can see. If you try again, this person will be asked for permission.',
       );
     }
   }

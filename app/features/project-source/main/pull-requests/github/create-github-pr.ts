@@ -84,7 +84,7 @@ export async function createGitHubPr(
     // GitHub moves a pull request to another base if its base branch is deleted, so accept a different base then.
     if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
-      `The existing PR targets a different base branch. Choose the matching base before refreshing it. To merge into ${base}, change the base of PR #${pr.number} on GitHub. To merge into ${pr.baseBranch}, ask the agent to push ${branch}.`,
+      `The existing PR targets a different base branch. Choose the matching base before refreshing it. PR #${pr.number} merges into ${pr.baseBranch}. To merge into ${base} instead, change the PR’s base branch on GitHub. To keep ${pr.baseBranch}, ask the agent to push ${branch}.`,
     );
   };
 

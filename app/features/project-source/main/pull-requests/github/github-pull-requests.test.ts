@@ -324,7 +324,7 @@ it("creating a pull request updates the chat's existing one, even if its base wa
   await change('newer');
   expect(await create()).toMatchObject({
     error: expect.stringContaining(
-      `To merge into main, change the base of PR #${number} on GitHub.`,
+      `PR #${number} merges into release. To merge into main instead, change the PR’s base branch on GitHub.`,
     ),
   });
   expect(await create({ linkedPr: number })).toMatchObject({

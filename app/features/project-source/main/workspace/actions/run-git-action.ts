@@ -232,7 +232,9 @@ class GitActionRun {
     this.forgetWhatWasSeen();
     return (
       refusal ??
-      done('The commits that you removed in your project folder were also removed from this chat.')
+      done(
+        'The commits that you removed in your project folder were also removed from this chat’s branch.',
+      )
     );
   }
 

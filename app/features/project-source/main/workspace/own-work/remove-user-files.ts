@@ -13,7 +13,7 @@ import { isSubmodule, resetSubmoduleToHead } from '../worktrees/reset-submodule'
 import { type StashCommit, saveStashCommit } from '../worktrees/stash-commit';
 import { isDeleted, type UserFile } from './user-files';
 
-const STASH_TITLE = 'Backup of your files removed from a chat';
+const STASH_TITLE = 'Your changes, saved before removal from a chat';
 
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
   const names = [...files.keys()];

@@ -43,7 +43,7 @@ async function stageOnly(name: string, text: string) {
 
 async function showKept(note: string | null): Promise<string> {
   const [, object = ''] =
-    /removed your staged changes to .* To see them, run git show (\S+)$/.exec(note ?? '') ?? [];
+    /removed your staged changes to .* To see it, run git show (\S+)$/.exec(note ?? '') ?? [];
   return inChat('show', object);
 }
 

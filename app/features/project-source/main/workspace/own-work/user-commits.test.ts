@@ -325,7 +325,7 @@ it('the user is still asked about their commits after the agent has amended one 
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
   expect(refusal?.error).toContain(
-    'Ask the agent to undo only the changes that you made in these commits',
+    'Ask the agent to revert only your own changes in these commits',
   );
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);

@@ -160,7 +160,7 @@ it('the message about files left out of a commit names three of them and the com
   const names = (!asked.success && asked.ownFiles) || [];
   expect(await act('commit', { names, takesAlong: false })).toMatchObject({
     message: expect.stringMatching(
-      /a 1\.md, b\.md, c\.md and 1 more from this chat\. .* run git show '\w+:a 1\.md'$/,
+      /a 1\.md, b\.md, c\.md and 1 more from this chat, but kept a backup\. .* run git show '\w+:a 1\.md'$/,
     ),
   });
 });

@@ -101,7 +101,7 @@ async function leaveOut(checkout: string, neverCommitted: OwnFiles, others: OwnF
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Vostrel removed your ${isStaged ? 'staged' : 'uncommitted'} changes to ${formatNames(names)} from this chat. To see them, run ${formatCommandLine(['git', ...command])}`;
+    return `Vostrel removed your ${isStaged ? 'staged' : 'uncommitted'} changes to ${formatNames(names)} from this chat, but kept a backup. To see it, run ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `As you chose earlier, Vostrel did not commit ${formatNames([...neverCommitted.keys()])}.`;
   return [...(neverCommitted.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
@@ -219,11 +219,11 @@ export function createFailureIfUserRemovedCommits(userCommits: UserCommits): Ipc
   // `lastRemoved` is only set if a rebase can drop the removed commits and keep all of the chat's work.
   if (lastRemoved) {
     const command = getCommandToDropCommits(branch, lastRemoved);
-    const message = `${reason} To remove the commits from this chat, too, run ${command}`;
+    const message = `${reason} To remove these commits from this chat’s branch, run ${command}`;
     return createIpcFailure(message, 'TAKEN_BACK');
   }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
-  const instruction = `Ask the agent to undo only the changes that you made in these commits. To see the commits, run git show ${shown}`;
+  const instruction = `Ask the agent to revert only your own changes in these commits. To view the commits, run git show ${shown}`;
   return createIpcFailure(`${reason} ${instruction}`);
 }
 
@@ -248,17 +248,17 @@ export async function checkConsentToPushUserCommits(
   const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
   // True if the agent created all of these commits: only its commits have `files`.
   if (commits.every(({ files }) => files)) {
-    const message = `Nothing was pushed, because the agent has committed your own files: ${subjects}. To leave these files out, ask the agent to remove them from its commits.`;
+    const message = `Nothing was pushed, because these commits by the agent include your own files: ${subjects}. To leave your files out, ask the agent to remove them from its commits.`;
     return createIpcFailure(message, 'OWN_COMMITS');
   }
-  const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
+  const commitsWithCount = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const pushedWork = branch ? `your ${branch}` : 'your own work';
   const chatIntroduction = isHostEmpty
-    ? `${host} has no commits of this project yet, so this would also push ${pushedWork}, with ${count}`
-    : `This chat's branch has ${count} that you haven't pushed to ${host} yet`;
+    ? `${host} has no commits of this project yet, so this would also push ${pushedWork}, with ${commitsWithCount}`
+    : `This chat's branch has ${commitsWithCount} that you haven't pushed to ${host} yet`;
   const introduction = isChatWorktree(checkout)
     ? chatIntroduction
-    : `Your branch ${branch} has ${count} not yet pushed to ${host}`;
+    : `Your branch ${branch} has ${commitsWithCount} not yet pushed to ${host}`;
   return createIpcFailure(`${introduction}: ${subjects}. Nothing was pushed.`, 'OWN_COMMITS');
 }
 

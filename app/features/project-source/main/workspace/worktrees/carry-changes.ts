@@ -353,7 +353,10 @@ async function copySubmodule(
   if (!isAdded) return;
   await copyUncommittedFiles(source, target, changes);
   await recordUserChangesInCopiedSubmodule(source, target).catch((error) =>
-    console.warn(`Could not record that the user made the changes copied to ${target}:`, error),
+    console.warn(
+      `Failed to record the user as the author of the changes copied to ${target}:`,
+      error,
+    ),
   );
 }
 
