@@ -22,7 +22,7 @@ interface CodeBackupControlProps {
 }
 
 const WHAT_IS_COPIED =
-  'Copies the project folder and the changes in its chats to a backup on this computer.';
+  'Creates a backup on this computer of the project folder and the files changed in its chats.';
 const WHAT_IS_EXCLUDED =
   'The backup doesn’t include files with secrets, or other repositories inside the project.';
 

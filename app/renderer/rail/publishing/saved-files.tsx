@@ -29,7 +29,7 @@ export function FilesFromEarlierDeployments({
       <h3 className="publish-panel__heading">Saved files</h3>
       <dl className="saved-files">
         <SavedFolder title="Files from an earlier app version" path={saved.folder} />
-        <SavedFolder title="Data for all app versions (DATA_DIR)" path={saved.dataFolder} />
+        <SavedFolder title="Data shared by all app versions (DATA_DIR)" path={saved.dataFolder} />
       </dl>
     </section>
   );

@@ -160,7 +160,7 @@ async function prepare(
       .registerRepository({ id: projectId, name, path }, newRepository, assertCurrent)
       .catch((error) =>
         console.warn(
-          `Could not save ${newRepository.fullName} as the GitHub repository of the project ${name}. Publishing continues:`,
+          `Publishing continues, but ${newRepository.fullName} could not be saved as the GitHub repository of ${name}:`,
           error,
         ),
       );
