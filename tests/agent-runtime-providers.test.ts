@@ -116,7 +116,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s
   });
 });
 
-it('a running agent uses a replaced API key, and stops once the key has been removed', async () => {
+it('a running agent switches to a new API key, and stops once the key is removed', async () => {
   const waitFor = (file: string): ModelStep => ({
     calls: [
       {

@@ -378,7 +378,7 @@ describe('a permission request', () => {
   });
 });
 
-describe('a tool of the desktop', () => {
+describe('a desktop tool', () => {
   const additionalTools = [
     {
       name: 'browser_click',
@@ -389,7 +389,7 @@ describe('a tool of the desktop', () => {
     },
   ];
 
-  it('is executed by the desktop, and its result reaches the agent', async () => {
+  it('runs in the desktop application and returns its result to the agent', async () => {
     await runtime.configure(service, { paths: [project], additionalTools });
     await runtime.submit(
       'c1',
@@ -435,7 +435,7 @@ describe('a tool of the desktop', () => {
   });
 });
 
-describe('the first change of a chat', () => {
+describe("a chat's first change to a file", () => {
   const errors = (report: TurnReport) =>
     calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
 
@@ -453,7 +453,7 @@ describe('the first change of a chat', () => {
     expect(blocks(report).at(-1)).toMatchObject({ kind: 'diff' });
   });
 
-  it('is made only after the desktop application has assigned a working folder', async () => {
+  it('is made only after the desktop application has assigned a working folder to the chat', async () => {
     const refusals = [
       { message: 'Host runtime is recovering.', retryable: true },
       { message: 'Conversation checkout binding could not be confirmed.', retryable: false },

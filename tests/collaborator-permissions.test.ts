@@ -74,7 +74,7 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
 });
 
-it("when the host edits and resends a collaborator's prompt, quotes that the host can't see are removed", async () => {
+it("when the host edits and resends a collaborator's prompt, quoted messages that the host can't access are removed", async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { page } = host;

@@ -529,7 +529,7 @@ describe('a web page embedded in the window', () => {
     expect(site.requests.filter((request) => /next|blank|popup/.test(request))).toEqual([]);
   });
 
-  it("can't open other programs, and continues to work", async () => {
+  it("can't launch other programs, and keeps working after it has tried", async () => {
     await program.runCommand({
       script: `guests[0].on('program-refused', () => { globalThis.calls = (globalThis.calls ?? 0) + 1; })`,
     });

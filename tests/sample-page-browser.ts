@@ -16,7 +16,7 @@ export type SamplePage = {
 
 /** Serves the page that shows the UI components. */
 export const serveKitPage = () => servePage('kit', 'Interface kit');
-/** Serves the page that shows the parts of a transcript. */
+/** Serves the page that shows the UI components of a transcript. */
 export const serveTranscriptPage = () => servePage('transcript', 'Transcript');
 /** Serves the page that shows the states of the composer. */
 export const serveComposerPage = () => servePage('composer', 'Composer');

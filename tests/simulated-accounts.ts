@@ -34,8 +34,8 @@ const isRenewal = (form: URLSearchParams) => form.get('grant_type') === 'refresh
 const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
 
 /**
- * Simulates the services with which users connect accounts. It records all secrets that it issues, so that tests can
- * search for them.
+ * Simulates the external services whose accounts users can connect to the application. Records all secrets that it
+ * issues, so that tests can search for them.
  */
 export class SimulatedAccounts {
   readonly requests: ServiceRequest[] = [];

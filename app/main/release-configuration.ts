@@ -44,8 +44,8 @@ export const RELEASE_CONFIGURATIONS: Record<ReleaseChannel, ReleaseConfiguration
 };
 
 /**
- * Variables that a build can set in its settings file. Those that the file doesn't set are removed from the
- * environment, because they may be left over from the build before an update.
+ * Variables that a build can set in its settings file. Any that the file omits are removed from the environment,
+ * because they may be left over from the previously installed version.
  */
 export const PACKAGED_BUILD_METADATA_KEYS = [
   'VOSTREL_CANDIDATE_TAG',

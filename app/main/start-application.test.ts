@@ -101,7 +101,7 @@ describe('starting the application', () => {
     });
   });
 
-  it('fails with the path of the data folder if that is not writable', async () => {
+  it("fails with an error that names the data folder if that folder isn't writable", async () => {
     const taken = join(folder, 'taken');
     writeFileSync(taken, '');
     await expect(start({ VOSTREL_USER_DATA_PATH: taken })).rejects.toThrow(
@@ -215,7 +215,7 @@ describe('quitting the application', () => {
     },
   );
 
-  it('sets an error code if the window could not be shown', async () => {
+  it('returns exit code 1 if the window was closed unexpectedly', async () => {
     const { shell, windows } = await start();
     windows[0]?.destroy();
     expect(shell.application.exitCode).toBe(1);

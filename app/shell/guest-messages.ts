@@ -67,7 +67,10 @@ export interface CopiedContent {
 
 export type MessageFromGuestElement =
   | ({ kind: 'attach' } & WebviewRequest)
-  /** Requests an overlay view, which is a page that the main process shows on top of the window's page. */
+  /**
+   * Asks the main process to display an existing overlay view in this guest element. Overlay views are pages on top of
+   * the window's own page.
+   */
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }
   | { kind: 'pointer'; pointer: PointerMessage }

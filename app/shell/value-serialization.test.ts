@@ -27,7 +27,10 @@ it('packValueIntoJsonAndBytes does not modify the given value', () => {
 it.each([
   ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
   ['a missing element', { value: [], bytes: [[3]] }],
-])('unpackValue throws a TypeError if a message assigns binary data to %s', (_name, packed) => {
-  expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
-  expect({}).not.toHaveProperty('polluted');
-});
+])(
+  'unpackValue throws a TypeError if a message tries to store binary data in %s',
+  (_name, packed) => {
+    expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
+    expect({}).not.toHaveProperty('polluted');
+  },
+);

@@ -66,7 +66,7 @@ export const SETTING = {
   /** The base URL for cloning repositories from GitHub. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
-  /** The base URL for downloads of the agents' programs. */
+  /** The base URL for downloading the programs of coding agents, such as Claude Code. */
   providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
 
   /**
@@ -79,7 +79,7 @@ export const SETTING = {
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
   googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',
 
-  /** Custom URLs of the external services where users have accounts. */
+  /** Override the URLs of external services that users sign in to, such as ChatGPT and Google. */
   codexOAuthIssuer: 'VOSTREL_CODEX_OAUTH_ISSUER',
   chatGptUrl: 'VOSTREL_CHATGPT_URL',
   openRouterSite: 'VOSTREL_OPENROUTER_SITE',

@@ -46,7 +46,7 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
   await expect(ask('POST')).rejects.toThrow('The cloud service cannot be reached.');
 });
 
-it("sendToCloud reports a timeout with a message for the user, but keeps the caller's own error after a cancellation", async () => {
+it("sendToCloud throws a user-friendly error on timeout, but the caller's abort reason on cancellation", async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   onTestFinished(() => void silent.close());
   await once(silent, 'listening');

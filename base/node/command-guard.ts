@@ -53,8 +53,8 @@ done
  */
 export class CommandGuard {
   /**
-   * The environment variable by which the guard recognizes its commands, unless a `mark` is given. Commands must be
-   * started with this variable, so that the guard finds even those that couldn't be registered in time.
+   * Commands must be started with this environment variable, so that the guard can find them even if they were never
+   * registered with `begun`. It isn't needed if the guard was created with a `mark`.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;

@@ -19,8 +19,8 @@ export interface DataFolder {
 }
 
 /**
- * Prevents a second process from using the data folder. The lock is an open database transaction, which the operating
- * system ends with this process, even after a crash.
+ * Prevents a second process from using the data folder. The lock is an open database transaction, so it is released
+ * when this process ends, even after a crash.
  */
 function lockFolder(folder: string): { release(): void } {
   const lock = new Database(join(folder, 'lock.db'));

@@ -7,7 +7,7 @@ const NAMED = `[\\w-]{0,80}${SECRET_NAME}[\\w-]{0,80}`;
 
 /**
  * The patterns for secrets and personal data that `redactSecrets` doesn't remove, with their replacements. They match
- * values in the form in which programs print them.
+ * values as they appear in program output, for example `password: 'abc'`.
  */
 const PATTERNS: readonly (readonly [RegExp, string])[] = [
   // JSON Web Tokens (JWTs), which also contain their owner's identity.

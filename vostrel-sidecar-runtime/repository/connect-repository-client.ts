@@ -169,7 +169,7 @@ const UNAVAILABLE: readonly RepositoryFailureCode[] = [
   'NOT_SUPPORTED',
 ];
 
-/** Converts errors of requests to the cloud service to repository errors. */
+/** Converts errors from the cloud service into repository errors. */
 const withFailures =
   (backend: RequestFromCloud): RequestFromCloud =>
   async (phase, fields) => {

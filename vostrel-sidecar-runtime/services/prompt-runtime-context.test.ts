@@ -50,7 +50,7 @@ it.each([
   ['multiple', { prs: [{ number: 1 }, null] }, undefined, [{ number: 1, state: 0 }]],
   ['other', { pr: { number: 1 }, prs: [{ number: 1 }] }, undefined, []],
 ])(
-  'promptRuntimeContext converts pull request search results of the type “%s”',
+  'promptRuntimeContext converts pull request search results of the type “%s” to a protobuf message',
   (kind, found, pr, prs) => {
     const context = promptRuntimeContext({
       pull_request_context: {

@@ -43,7 +43,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('a permission request for a host action names the collaborator, and can only be allowed once', async () => {
+it('a permission request for a host action names the collaborator, and offers only “Allow once”', async () => {
   const answer = ask();
   const [prompt] = await asked();
   expect(prompt).toMatchObject({

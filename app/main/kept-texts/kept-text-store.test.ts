@@ -43,7 +43,7 @@ it('drafts are written to disk shortly after a change, separately for each accou
   expect((await stat(join(folder, name))).mode & 0o777).toBe(0o600);
 });
 
-it('deleted drafts leave nothing on disk, not even in unfinished files', async () => {
+it('deleting a draft also deletes partially written temporary files that contain it', async () => {
   const store = open();
   await store.keep('ada', { chat: 'secret plan' });
   await store.close();

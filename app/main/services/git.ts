@@ -202,7 +202,7 @@ export const gitActions: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** Runs the host actions that collaborators and agents request. */
+/** Runs host actions, which are actions on this computer that collaborators and agents request. */
 export const hostOperations: Service<
   HostOperationRouter,
   Pick<GitWorkNeeds, 'gitWork'> & {

@@ -170,7 +170,7 @@ it('a token refresh is retried in time even if the system clock is set back', as
   expect(state.held).not.toBeNull();
 });
 
-it("the session reports that the system's key store is unavailable until the saved refresh token can be read", async () => {
+it("until the saved refresh token can be read, the session reports the system's key store as unavailable", async () => {
   let isLocked = true;
   const { manager } = createManager({
     readRefreshToken: async () => {

@@ -1,7 +1,7 @@
 import type { ShellApplication, Unsubscribe } from '../../shell';
 import { resolveAppProtocolScheme } from '../release-configuration';
 
-/** Collects the links that open the application, even before its services can handle them. */
+/** Receives links that open the application, and queues them until the application's services can handle them. */
 export interface LaunchLinks {
   /** Calls `handle` once for each link: first for those that are already waiting, then for each new one. */
   take(handle: (link: string) => void): Unsubscribe;

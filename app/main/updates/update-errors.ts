@@ -22,8 +22,8 @@ function getMessage(error: unknown): string {
 }
 
 /**
- * Creates the error that the window shows if updating the application has failed. Trying again may help, unless the
- * user has to sign in first.
+ * Converts an update failure into the error that the window shows. The error is marked as recoverable, unless the user
+ * has to sign in first.
  */
 export function classifyUpdateError(
   error: unknown,

@@ -140,12 +140,9 @@ describe('isCloseTabShortcut', () => {
     [{ meta: true, shift: true }, 'darwin', false],
     [{ control: true, meta: true }, 'linux', false],
     [{ control: true, type: 'keyUp' }, 'linux', false],
-  ] as const)(
-    'recognizes the key press %j on %s as the shortcut for closing a tab: %s',
-    (change, platform, expected) => {
-      expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
-    },
-  );
+  ] as const)('for the key press %j on %s, returns %s', (change, platform, expected) => {
+    expect(isCloseTabShortcut(key(change), platform)).toBe(expected);
+  });
 });
 
 it.each([

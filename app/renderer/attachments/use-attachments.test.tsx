@@ -103,7 +103,7 @@ const uploadTo = (
   source?: ComposerAttachment['_source'],
 ) => act(async () => files.held().upload('c1', new File(['x'], name), source));
 
-it('after a restart, deletes the unsent uploads of pasted texts, but keeps those of other files', async () => {
+it('after a restart, deletes pasted text that was uploaded but never sent, and keeps other uploaded files', async () => {
   const { deleted } = playStore();
   const files = openFiles();
   await uploadTo(files, 'waiting.txt');

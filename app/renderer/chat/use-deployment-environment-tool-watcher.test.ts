@@ -22,7 +22,7 @@ const answer = (...calls: [id: string, status: string, name?: string, summary?: 
     ],
   }) as unknown as TranscriptRow;
 
-it('each change of a deployment by an agent is reported only once, and only if the chat is open at that time', () => {
+it('a change that an agent makes to a deployment is reported only once, and only while the chat is open', () => {
   const heard = vi.fn();
   const { rerender } = renderHook(
     ({ chat, isLoaded, rows }) => useDeploymentEnvironmentToolWatcher(chat, isLoaded, rows, heard),

@@ -7,7 +7,7 @@ const action = (label: string, variant?: BannerAction['variant']): BannerAction 
   onClick: () => {},
 });
 
-it("a banner's links precede its buttons if they share the title's line, and follow them otherwise", () => {
+it('a banner puts its links before its buttons if both are on the title line, and after the buttons otherwise', () => {
   const actions = {
     disclosure: action('details'),
     primary: action('retry', 'primary'),

@@ -44,7 +44,7 @@ it('dragging a panel’s edge sets at most one width per frame, and always the l
   expect([widths(onResize), isResizing()]).toEqual([[340, 400], 'false']);
 });
 
-it('dragging the edge of a panel that shows a preview of the new width calls onResize only at the end of the drag', () => {
+it('resizing a panel with a width preview calls onResize only when the drag ends', () => {
   const { unmount } = render(
     <Panel side="left" measureStartWidth={() => 280} onResizePreview={onResizePreview} />,
   );

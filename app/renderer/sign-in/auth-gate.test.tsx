@@ -223,7 +223,7 @@ describe('the choice to share diagnostics', () => {
     ['denied', { share: true, explicit: false }, 0, false],
     ['denied_pending_sync', { share: true, explicit: true }, 0, true],
   ] as const)(
-    'is applied after sign-in (saved consent: %s, choice: %j, age in ms: %i): %s',
+    '(saved consent: %s, choice: %j, made %i ms ago) is applied after sign-in: %s',
     async (state, { share, explicit }, age, isGranted) => {
       const setConsent = vi.fn(() => createConsentStatus());
       fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state }));

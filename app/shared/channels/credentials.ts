@@ -21,7 +21,7 @@ export interface ApiKeys {
   google_api_key?: string;
 }
 
-/** The information that is stored together with an API key. */
+/** The result of validating an API key, which is stored with the key. */
 export interface KeyValidation {
   redacted_label: string | null;
   validation_status: ValidationStatus;

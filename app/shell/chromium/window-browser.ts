@@ -141,7 +141,10 @@ export class WindowBrowser {
     return this.options.isHeadless;
   }
 
-  /** Whether the browser was started in dark mode. It then assumes that the system is dark, too. */
+  /**
+   * Whether the browser was started with `--force-dark-mode`. If so, it reports a dark system theme, whatever the
+   * actual setting.
+   */
   get isForcedDark(): boolean {
     return this.theme === 'dark';
   }

@@ -104,7 +104,7 @@ it('a window that is higher than the screen shrinks without moving up, so that i
   expect(bounds).toEqual({ left: 0, top: 20, width: 960, height: 520 });
 });
 
-it('a window that was maximized in the last run gets its normal size before it is maximized', async () => {
+it('a window that was maximized when the application quit opens maximized, and can be restored to its normal size', async () => {
   const place = { x: 20, y: 40, isMaximized: true };
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700, 0, 0, place);
   await letBrowserAnswer();

@@ -31,7 +31,9 @@ export class FakeImage implements ShellImage {
 }
 
 export class FakeImages implements ShellImageDecoder {
-  /** Returns an image of 1 × 1 pixels, or an empty one if the source is empty. Tests can replace it. */
+  /**
+   * Returns a fake image of 1 × 1 pixels, or an empty image if the source is empty. Tests can replace this function.
+   */
   decode = async (source: Uint8Array | string): Promise<ShellImage> =>
     source.length === 0
       ? new FakeImage({ width: 0, height: 0 }, new Uint8Array())

@@ -72,8 +72,8 @@ async function findFrontendPackage(
 }
 
 /**
- * Suggests scripts for the package.json in a monorepo's top folder, to build and start the package that can be
- * published. Returns null if there is none.
+ * Suggests scripts for a monorepo's root package.json that build and start its deployable package. Returns null if
+ * there is no such package.
  */
 export async function suggestScriptsForMonorepo(
   files: ProjectFiles,

@@ -91,7 +91,8 @@ export async function readProjectCommands(
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
   else if (start.includes(NEXT_DEV)) build = 'next build';
-  // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
+  // Starts Next.js in production mode, because its development server is slow and reveals the app's server-side source
+  // code.
   const startCommand = keepNextDevCommand
     ? writtenStart
     : start.replace(NEXT_DEV_WITH_OPTIONS, 'next start');

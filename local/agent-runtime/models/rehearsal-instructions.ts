@@ -123,8 +123,8 @@ export function parseToolCallsInPrompt(prompt: string): ToolCallInstruction[] {
       if (verb && rest) {
         instructions.push({ verb, rest });
       } else if (previousInstruction) {
-        // Instructions are separated by “then” or a line break. A part that doesn't begin with a verb isn't a separate
-        // instruction: it continues the previous one, for example as the text to write to a file.
+        // A part that doesn't begin with a verb continues the previous instruction. Restores the line break or “then”
+        // at which the two were split.
         const separator = index === 0 ? '\n' : ' then ';
         previousInstruction.rest += separator + part;
       }

@@ -5,7 +5,10 @@ interface ToolCallDescription {
 
 type Arguments = Record<string, unknown>;
 
-/** Converts an argument to text in the same way as the desktop, because a model may pass a value of any type. */
+/**
+ * Converts an argument to text, because a model may pass a value of any type. The desktop application converts it in
+ * the same way.
+ */
 const toText = (value: unknown): string =>
   String(value ?? '')
     .replace(/\s+/g, ' ')

@@ -16,7 +16,7 @@ it.each([
   },
 );
 
-it('an agent needs permission to read web pages on which the user is signed in only if a collaborator sent the prompt', () => {
+it('reading web pages where the user is signed in requires permission if a collaborator sent the prompt, but not if the user sent it', () => {
   expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
   expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });

@@ -255,24 +255,21 @@ describe('conversation actor', () => {
         orders: ['start b'],
       },
     ];
-    it.each(cases)(
-      'handles the current turn according to the turn’s progress: $behavior',
-      ({ alive, reported, state, orders: expected }) => {
-        const actor = conversation();
-        actor.command('a');
-        actor.command('b');
-        if (reported) actor.report('a', 'streaming', 1, 'half');
-        const running = new Map(alive ? [['a', []]] : []);
-        expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
-        expect(actor.record('a').state).toBe(state);
-        if (state === 'failed') {
-          expect(actor.record('a').snapshot?.units).toEqual([
-            { type: 'text', data: { text: 'half' } },
-            { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
-          ]);
-        }
-      },
-    );
+    it.each(cases)('$behavior', ({ alive, reported, state, orders: expected }) => {
+      const actor = conversation();
+      actor.command('a');
+      actor.command('b');
+      if (reported) actor.report('a', 'streaming', 1, 'half');
+      const running = new Map(alive ? [['a', []]] : []);
+      expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
+      expect(actor.record('a').state).toBe(state);
+      if (state === 'failed') {
+        expect(actor.record('a').snapshot?.units).toEqual([
+          { type: 'text', data: { text: 'half' } },
+          { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
+        ]);
+      }
+    });
 
     it('doesn’t resend a message that the user sent during a turn if the agent has already read the message', () => {
       const actor = conversation();

@@ -167,7 +167,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('return a message that was sent during a turn on the same page of the history as the turn', async () => {
+  it('keep a message sent during a turn on the same history page as that turn', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('earlier'));
@@ -290,7 +290,7 @@ describe('conversation actors', () => {
     expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
   });
 
-  it('if the host clicks a prompt that was suggested to a collaborator, run the prompt with the collaborator’s rights', async () => {
+  it('run a prompt suggested to a collaborator with the collaborator’s rights, even if the host clicks it', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const run = async (user: string, id: string, data?: Record<string, unknown>, content = id) => {

@@ -3,7 +3,7 @@ import { createPreparedStatementFactory } from '../statements';
 import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
-/** Manages the email addresses that are invited to a chat, and the access of their accounts. */
+/** Manages email invitations to chats, and the access of the invited accounts to these chats. */
 export function createChatInvitationManager(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;

@@ -83,7 +83,7 @@ const say = (caller: TestCaller, chat: string, command_id: string, content: stri
   });
 
 describe('the sidebar', () => {
-  it('returns each section page by page, and counts the chats of every group', async () => {
+  it('loads each section page by page, and contains the number of chats in each project', async () => {
     const shop = await newProject('shop', 5);
     const empty = await newProject('empty', 0);
     const read = (query: string) => host.json<SidebarAnswer>('GET', `/chat/sidebar?${query}`);
@@ -261,7 +261,7 @@ describe('a conversation', () => {
 });
 
 describe('a chat on another person’s computer', () => {
-  it('uses the new worktree on that computer only if the chat hasn’t moved to a different computer in the meantime', async () => {
+  it('gets a new worktree there, unless the chat has moved elsewhere in the meantime', async () => {
     const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
       id: string;
       checkout_binding_id: string;
@@ -369,7 +369,7 @@ describe('a person who is removed from a chat', () => {
     });
   });
 
-  it('gets a 404 response when repeating the request that created the chat', async () => {
+  it('gets a 404 response when repeating their own request to create the chat', async () => {
     const { id: project_id } = await newProject('left', 0);
     await letGuestJoin(project_id);
     const make = (body: object) =>

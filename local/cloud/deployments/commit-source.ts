@@ -7,7 +7,10 @@ import type { Deployment } from './deployment-store';
 import { hasCommit } from './fetch-commit';
 
 interface CommitSource {
-  /** The repository in Vostrel Git, or the owner's project folder. */
+  /**
+   * The path of the repository with the commit: in Vostrel Git if the project is hosted there, otherwise one of the
+   * owner's project folders.
+   */
   repository: string;
   /** The owner's project folders on this computer. */
   folders: string[];

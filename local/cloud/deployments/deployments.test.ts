@@ -94,7 +94,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   ]);
 });
 
-it('visitors can read the pages of a project without a server, but no files outside of their folder', async () => {
+it('a published static site serves its pages, but no files outside its output folder', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'secret-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true }));
   const secret = join(elsewhere, 'key.txt');

@@ -217,8 +217,8 @@ it('The check of the first page leaves no files behind', { timeout: 60_000 }, as
   expect(await readdir(folder)).toEqual([]);
 });
 
-describe('Without a usable browser, the check of the first page', () => {
-  it('detects only HTTP errors and redirects to another site', async () => {
+describe('The first-page check', () => {
+  it('detects only HTTP errors and off-site redirects if no usable browser is installed', async () => {
     vi.stubEnv(BROWSER_SETTING, '/nowhere');
     onTestFinished(() => void vi.unstubAllEnvs());
     await using alone = await prepare();

@@ -128,7 +128,7 @@ describe('the proxy in front of a published app', () => {
     }
   });
 
-  it('withholds a private file that changes while the app is sending the file', async () => {
+  it('withholds a private file even if the file changes while the app is sending it', async () => {
     await ask('/accept-invitation');
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });

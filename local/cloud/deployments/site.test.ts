@@ -33,7 +33,7 @@ it.each([
   await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('startAppVersion waits for an app that accepts no connections as long as the app is still busy starting', async () => {
+it("startAppVersion keeps waiting for an app that doesn't accept connections yet if the app is still busy starting", async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -101,8 +101,8 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
     previewRuntime,
     previewAddress,
     hasMovedPreview: Boolean(workspace.hasMovedPreview),
-    // Whether pages were moved to this workspace from another one. Until the application was restarted, these pages
-    // used the other workspace's cookies. They now load without those cookies.
+    // Whether tabs were moved here from another workspace. Since the application was restarted, these tabs no longer
+    // have that workspace's cookies.
     hasMovedPages: listOf(workspace.tabs).some(
       (tab) => textOf(getRecordOrEmptyObject(tab).partition) !== '',
     ),

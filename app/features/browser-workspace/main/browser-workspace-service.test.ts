@@ -81,7 +81,7 @@ describe('the browser workspace of a chat', () => {
     });
   });
 
-  it('moves its tabs to the workspace of the chat’s folder as soon as the chat has a folder', async () => {
+  it('keeps its tabs when the chat is assigned to a project folder', async () => {
     const early = await resolve('early');
     expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
     const placed = await resolve('early', 'shop');

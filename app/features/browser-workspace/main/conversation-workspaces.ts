@@ -38,8 +38,8 @@ const UNKNOWN_PROJECT = 'unknown-project';
 /** Assigns each chat the browser workspace of the folder in which it works. */
 export class ConversationWorkspaces {
   /**
-   * The current folders of chats that have moved to another folder. They are needed because a running agent may still
-   * send the chat's previous folder.
+   * Maps the IDs of moved chats to their current folders, because the tool calls of a running agent may still contain
+   * the previous folder.
    */
   private readonly folders = new Map<string, string>();
 

@@ -178,7 +178,7 @@ it("simultaneous requests for the coding agents' sign-in status share a single c
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
 });
 
-it("checking the sign-in to Claude Code starts the program at most twice, even if each start changes the program's settings file", async () => {
+it("the Claude Code sign-in check runs the CLI at most twice, even if every run modifies the CLI's settings file", async () => {
   const log = join(home, 'starts');
   await installClaude(
     `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,

@@ -284,7 +284,7 @@ describe('a git action', () => {
     });
   });
 
-  it("asks before it commits the user's own files", async () => {
+  it('asks for confirmation before it commits files that were changed by the user, not by the agent', async () => {
     const result = await renderActions(chat());
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Ask.', ownFiles: ['mine.md'] });
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Committed.' });

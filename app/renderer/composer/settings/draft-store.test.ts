@@ -15,7 +15,7 @@ it("a rejected prompt returns to the chat's draft, above the text that was typed
   expect(told).toHaveBeenCalledOnce();
 });
 
-it('stores a restored text immediately, in case the window closes right after', async () => {
+it('text that was restored to the composer is saved immediately, in case the window closes', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   new DraftStore('fay').restoreText(CHAT, 'Written long ago');

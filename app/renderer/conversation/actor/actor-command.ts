@@ -33,7 +33,10 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
   );
 }
 
-/** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
+/**
+ * Returns the service's record of a command. If the record lacks the ID of the earlier command that this one retries,
+ * copies the ID from the local record.
+ */
 export function addMissingRetriedCommandId(
   commandFromService: ActorCommand,
   localCommand: ActorCommand,

@@ -151,7 +151,7 @@ describe('merging a prompt record from the cloud service', () => {
     expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
-  it('accepts a changed prompt with the same ID only until the cloud service has acknowledged the prompt', () => {
+  it('accepts changes to a prompt only until the service has acknowledged the prompt', () => {
     const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
     const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
     const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);

@@ -41,7 +41,10 @@ function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
   };
 }
 
-/** Returns the error text of an answer, and also the error itself if it is shown in a card. */
+/**
+ * Returns the error message of an answer. If the error has a card of its own, also returns the error object that the
+ * card displays.
+ */
 export function getTurnError(snapshot: ActorSnapshot | null): {
   text: string;
   error: ActorTurnError | null;

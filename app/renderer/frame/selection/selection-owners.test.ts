@@ -165,7 +165,7 @@ describe('navigation between projects and chats', () => {
     expect(draftSessionProjectId(owner.current.sessionKey)).toBe('a');
   });
 
-  it('selects the project of a new chat when the user goes back or forward to it, unless the project is gone', async () => {
+  it("selects a new chat's project again when the user goes back or forward to the chat, unless the project no longer exists", async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);

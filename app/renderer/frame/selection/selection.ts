@@ -88,8 +88,8 @@ export const getSelectionForPage = (
 });
 
 /**
- * Returns the selection and the route that apply when the user goes back from another page, such as the settings, to
- * the open chat.
+ * Returns the selected chat and project, and the route, after the user has returned to the open chat from another page,
+ * such as the settings.
  */
 export const getSelectionAfterReturnToChat = (
   currentSelection: SelectedChatAndProject,

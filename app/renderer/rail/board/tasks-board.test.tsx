@@ -96,7 +96,7 @@ it('if an edited task can’t be saved, the editor opens again with the typed te
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('unsaved text of a task reappears when the board is opened again, and saving it keeps another user’s new title', async () => {
+it('a task’s unsaved text is restored when the board is reopened, and saving it doesn’t overwrite a title that another user has changed', async () => {
   const { board, store, reopen } = await showBoard(createServiceTask(1), createServiceTask(2));
   open(/Task 2/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));

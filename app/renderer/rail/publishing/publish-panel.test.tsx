@@ -136,7 +136,7 @@ it('“Fix with Agent” repairs the folder that couldn’t be published, even i
   expect(repair).toHaveBeenLastCalledWith(otherRun, 'No such module', null);
 });
 
-it('text in the form for environment values is kept when an agent publishes and the panel shows another tab', async () => {
+it('an unsaved environment value is kept when the panel switches to another tab', async () => {
   runs = [run('r1', { status: 'live', deployed: true })];
   const variables = [{ name: 'KEY', source: 'user' }];
   const { turnTo } = await show((path) =>

@@ -29,8 +29,8 @@ interface PublishingInputs {
 }
 
 /**
- * Returns the branch from which a chat's work started (`baseBranch`), and the branch into which the work will be merged
- * (`mergesInto`). The latter is null if the chat works on that branch itself.
+ * Returns the branch from which a chat started (`baseBranch`), and the branch into which its work will be merged
+ * (`mergesInto`). `mergesInto` is null if the chat commits directly to its target branch.
  */
 function getBranches(conversation: Conversation | null) {
   const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;

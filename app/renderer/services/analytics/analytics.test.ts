@@ -20,7 +20,7 @@ const ON = {
   VOSTREL_ANALYTICS_HOST: 'https://stats.example',
 };
 
-/** Loads the analytics module as in a build with these environment variables. */
+/** Loads the analytics module as if it had been built with these environment variables. */
 async function load(env: Record<string, string>) {
   vi.resetModules();
   const [, settings = ''] = /= (.*);/.exec(createScriptThatDefinesWindowSettings(env)) ?? [];

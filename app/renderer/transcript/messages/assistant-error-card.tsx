@@ -11,7 +11,9 @@ import {
 } from './assistant-error-copy';
 import './assistant-error-card.css';
 
-/** The buttons that open a page of the settings, by priority. */
+/**
+ * The buttons of an error card that open a settings page. If several apply, the first one becomes the primary button.
+ */
 const SETTINGS_ACTIONS: readonly {
   action: AssistantErrorAction;
   label: string;

@@ -76,7 +76,7 @@ describe('a prompt', () => {
     expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
   });
 
-  it('updates the time since it was sent when the pointer enters its row', () => {
+  it('updates its “Just now” label when the pointer enters its row', () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     render(row({ ...prompt, createdAt: Date.now() }));
     vi.setSystemTime(Date.now() + 120_000);

@@ -171,7 +171,7 @@ it('scrolling up in a chat updates the active section and shows the button that 
   ]);
 });
 
-it('follows the end of a transcript again when the transcript becomes so short that its end is visible', () => {
+it('resumes auto-scrolling when the transcript becomes so short that its end is visible', () => {
   open();
   rows.top = 1400;
   viewport.resized();

@@ -308,8 +308,8 @@ export class ChromiumGuest
   }
 
   /**
-   * Handles the end of the page's process. Doesn't report it if the process was ended on purpose, because the next page
-   * follows immediately.
+   * Handles the end of the page's process. This isn't reported if the application has ended the process of an
+   * unresponsive page, because a new page replaces it immediately.
    */
   protected override handleProcessEnd(reason: string, exitCode: number): void {
     if (this.isEnding && reason === 'crashed') this.forgetFrames();

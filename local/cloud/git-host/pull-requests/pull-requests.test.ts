@@ -302,7 +302,7 @@ describe('a pull request', () => {
     expect(await read(third)).toMatchObject({ merged: false, state: 'open' });
   });
 
-  it('can be merged by agents with a git token, who can verify the result', async () => {
+  it('can be merged by an agent with a git token, and the agent can then read the result', async () => {
     const head = await pushBranch('agent');
     const token = await project.mint();
     const ask = (action: object) => project.askWithToken(token, action);

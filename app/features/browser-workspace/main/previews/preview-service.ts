@@ -44,8 +44,8 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything other than the server's output has changed. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // Each new line of output changes `updatedAt`. If `updatedAt` is unchanged, secrets may have been removed from
-  // earlier lines. The window must be notified of this.
+  // New output always changes `updatedAt`. If `updatedAt` is unchanged, something else has changed: for example,
+  // secrets were removed from earlier output.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

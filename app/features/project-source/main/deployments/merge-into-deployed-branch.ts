@@ -32,8 +32,8 @@ export interface DeploymentMerge {
   /** The branch from which the project is deployed. */
   branch: string;
   /**
-   * The newest of the published branch's commits that were already merged into the deployed branch through a pull
-   * request. Null if there are none.
+   * The latest commit of the branch being published that a pull request has already merged into the deployed branch.
+   * Null if there is none.
    */
   mergedHead: string | null;
   remote: PinnedRemote;

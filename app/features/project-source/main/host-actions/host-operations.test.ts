@@ -423,7 +423,7 @@ describe('a conversation whose agent is about to change files', () => {
     },
   );
 
-  it('gets a deleted worktree back, with its own branch or from the base branch', async () => {
+  it('recreates its deleted worktree from its own branch, or from the base branch if its own branch was deleted', async () => {
     const { git: place } = await ensure();
     const { resolved_project_path: path, branch } = place;
     await commitFile(path, 'work.txt', 'done');
@@ -459,7 +459,7 @@ describe('a conversation whose agent is about to change files', () => {
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
-  it('stays in its worktree if the project folder is renamed, and still knows which changes were copied from there', async () => {
+  it('keeps its worktree and its record of copied changes when the project folder is renamed', async () => {
     await write('mine.txt');
     const { git: place } = await ensure();
     const { resolved_project_path: path } = place;

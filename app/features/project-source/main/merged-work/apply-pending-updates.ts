@@ -36,8 +36,8 @@ export async function pullMergedCommits(
     );
     return [];
   });
-  // A git command that was started before the application was closed may still be running. Waits until it has finished,
-  // because the files of an interrupted merge can only be recognized after that.
+  // Waits for git commands that are still running from the application's last session. Until they have finished, an
+  // interrupted merge can't be detected.
   if (pending.length > 0) await waitUntilIndexIsUnlocked(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);

@@ -54,7 +54,7 @@ it("if a merge changes a submodule's version, the outdated submodule checkout is
   expect(await named()).toBe(await named('main^'));
 });
 
-it("a commit keeps a submodule's newer version if an agent has resolved a merge conflict", async () => {
+it("an agent's commit after a merge conflict doesn't revert a submodule to an older commit", async () => {
   await commitFile(chat, 'page.txt', 'other');
   await inChat('merge', '-q', 'main').catch(() => {});
   await writeFile(join(chat, 'page.txt'), 'both');

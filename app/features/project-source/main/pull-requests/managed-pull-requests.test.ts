@@ -411,7 +411,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
-  it("keeps changes made to the base branch since the branch's previous pull request was merged", async () => {
+  it("doesn't undo changes made to the base branch since the previous pull request was merged", async () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));

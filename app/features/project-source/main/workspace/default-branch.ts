@@ -16,7 +16,8 @@ const DEFAULT_BRANCHES = ['main', 'master', 'develop', 'trunk'].flatMap((name) =
 ]);
 
 /**
- * The default branch that GitHub has reported for each checkout and its remotes. Null if GitHub couldn't be reached.
+ * Caches the default branch that GitHub reports, by checkout folder and remotes. The branch is null if GitHub couldn't
+ * be reached.
  */
 const githubAnswers = new Map<string, { until: number; branch: Promise<string | null> }>();
 

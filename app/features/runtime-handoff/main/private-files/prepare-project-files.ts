@@ -40,7 +40,8 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const foldersWithTrackedFiles = await foldersInUse(workspace);
   const isKept = (folder: string) => foldersWithTrackedFiles.has(folder);
   const excluded: string[] = [];
-  // The names of these folders only suggest that they contain build output, so the user gets a warning.
+  // Folders that probably contain build output, judging by their names. The user is warned that new files in them stay
+  // on this computer.
   const probableOutput = new Set<string>();
   async function visit(path: string): Promise<void> {
     const status = await readFileStatus(join(root, path));

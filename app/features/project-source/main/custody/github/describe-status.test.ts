@@ -66,7 +66,7 @@ it.each<[string, Partial<GitHubFacts>, string | null, string]>([
   },
 );
 
-it("the GitHub status marks a connection as blocked if its account differs from the GitHub App's", () => {
+it('the GitHub status marks the GitHub CLI as blocked if it is signed in to a different account than the Vostrel GitHub App', () => {
   const status = describe({ app: asAda, cli: { installed: true, ...grace }, pat: ada });
   expect(status.cli.blockedReason).toContain('until both use @ada');
   expect(status.pat).not.toHaveProperty('blockedReason');

@@ -135,7 +135,7 @@ it("a pull request on GitHub can be created and updated, and merged unless it ha
   });
 });
 
-it('creating a pull request reports problems with GitHub, and succeeds if only the last response was lost', async () => {
+it('creating a pull request reports GitHub errors, but succeeds if GitHub created it and only the response was lost', async () => {
   await change('new');
   const refuse =
     (status: number, message: string, headers = {}) =>

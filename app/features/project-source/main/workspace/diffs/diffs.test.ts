@@ -67,7 +67,7 @@ describe('list of changed files', () => {
     expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
   });
 
-  it('contains either the staged or the unstaged changes, and has a new version after each modification', async () => {
+  it('contains the requested changes (staged or unstaged), and has a different version string after each edit', async () => {
     await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
     await commitFile(project, 'b.txt', 'b');
     await git('mv', 'a.txt', 'moved.txt');

@@ -62,8 +62,8 @@ const listUntracked = async ({ git }: AllowedProject) =>
   splitAtNul(await git('ls-files', '--others', '--exclude-standard', '-z'));
 
 /**
- * Returns all changes of a checkout as one diff. New files are listed without their content as soon as the diff has
- * `wantedCharacters`, because there may be thousands of them, such as installed packages.
+ * Returns all changes in a checkout as one diff. Once the diff has reached `wantedCharacters`, any further new files
+ * are listed without their content, because there may be thousands of them, for example installed packages.
  */
 export async function readGitDiff(
   root: string,

@@ -76,7 +76,7 @@ beforeEach(async () => {
   await inProject('fetch', '-q');
 });
 
-describe('an uncommitted edit of a committed file', () => {
+describe("an edit that the user hasn't committed", () => {
   async function changeFirstLineOnMain() {
     await inProject('stash', '-q');
     await commitFile(project, 'long.ts', `new\n${LINES}`);
@@ -97,7 +97,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual([]);
   });
 
-  it('is pushed only with the user’s consent, even after the agent has committed it and rebased that commit', async () => {
+  it('is pushed only with the user’s consent, even after the agent has committed and rebased it', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await changeFirstLineOnMain();
@@ -263,7 +263,7 @@ it("pushing requires the user's consent if the agent has squashed and rebased an
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('after the agent has undone an unpushed commit, only the user’s files in that commit need consent', async () => {
+it('after the agent undoes an unpushed commit, sharing its files requires consent only for the user’s own files', async () => {
   await write('mine.ts', 'one');
   await startChat('first');
   await commitAll();

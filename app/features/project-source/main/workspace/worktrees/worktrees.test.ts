@@ -329,7 +329,7 @@ describe('a conversation', () => {
     expect((await readdir(worktree)).sort()).toEqual(['.git', 'readme.md', 'untracked']);
   });
 
-  it('leaves the targets of symbolic links unchanged when the conversation moves to a worktree', async () => {
+  it("doesn't modify the files that symbolic links point to when it moves to a worktree", async () => {
     const outside = join(folder, 'outside');
     await mkdir(outside);
     await writeFile(join(outside, 'file'), 'not ours');
