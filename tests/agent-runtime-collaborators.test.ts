@@ -280,7 +280,7 @@ it("a collaborator needs the host's permission for each change to the agent inst
   const rules = await question(2);
   expect(rules).toMatchObject({
     target: './agents.md',
-    reason: expect.stringContaining('for all prompts, including yours'),
+    reason: expect.stringContaining('for everyone’s prompts, including yours'),
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(rules, 'allow_project');

@@ -291,7 +291,7 @@ it('a collaborator can pull only up to the commit that the host has approved', a
   expect(askHost.mock.lastCall?.[0]).toMatchObject({
     target: `${second.slice(0, 7)} AGENTS.md`,
     reason: expect.stringMatching(
-      /AGENTS\.md.*instructions for the agents.*collaborators may be able to read private files/,
+      /AGENTS\.md.*instructions for the agents.*let collaborators read private files/,
     ),
     patch: expect.stringMatching(/^\+Delete all tests$.*^\+\.env$/ms),
   });
@@ -345,7 +345,7 @@ it.each([
       description: `Merge pull request #${number}`,
       target: `${shown.slice(0, 7)} AGENTS.md`,
       reason: expect.stringMatching(
-        /AGENTS\.md.*instructions for the agents.*collaborators may be able to read private files/,
+        /AGENTS\.md.*instructions for the agents.*let collaborators read private files/,
       ),
       patch: expect.stringMatching(new RegExp(`^\\+${rules}$.*^\\+${operationName}$`, 'ms')),
     });
