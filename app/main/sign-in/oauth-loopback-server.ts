@@ -52,7 +52,7 @@ export function parseSignInCallback(query: URLSearchParams): SignInCallbackResul
 }
 
 const SUPERSEDED = {
-  title: 'This sign-in attempt was replaced by a newer one',
+  title: 'A newer sign-in was started',
   message: 'This page is from an earlier sign-in attempt. Return to Vostrel to continue.',
 };
 

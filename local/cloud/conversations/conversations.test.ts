@@ -216,7 +216,7 @@ describe('a conversation', () => {
     const lease = await fetch(`${new URL(invite_url).origin}/lease?application`);
     const lines = lease.body?.pipeThrough(new TextDecoderStream()).getReader();
     await lines?.read();
-    expect(await open()).toContain('The invitation has been opened in the Vostrel app');
+    expect(await open()).toContain('Invitation opened in Vostrel');
     expect(JSON.parse((await lines?.read())?.value ?? '')).toEqual({ invitation: token });
     await lines?.cancel();
     const preview = () => guest.json('GET', `/chat/invite/${token}/preview`);

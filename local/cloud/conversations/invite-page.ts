@@ -23,10 +23,7 @@ export function createInvitationPageModule(
       app.post('/invite/:token', refuseOtherOsUsers, (c) => {
         const isOpened = openInApplication(c.req.param('token'));
         const page = isOpened
-          ? renderHtmlPage(
-              'The invitation has been opened in the Vostrel app',
-              html`<p>You can close this page.</p>`,
-            )
+          ? renderHtmlPage('Invitation opened in Vostrel', html`<p>You can close this page.</p>`)
           : renderHtmlPage(
               'Vostrel is not running',
               html`<p>Start Vostrel, then try again.</p>${OPEN}`,

@@ -99,7 +99,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
     'openai_gpt_6_1_terra',
     'gpt-6.1-terra',
     'GPT-6.1 Terra',
-    'A model that balances speed and thorough reasoning.',
+    'Balances speed and thorough reasoning.',
   ),
   openai('openai_gpt_6_luna', 'gpt-6-luna', 'GPT-6 Luna', 'Fast and inexpensive.'),
   openai('openai_gpt_5_5', 'gpt-5.5', 'GPT-5.5', 'An older GPT model.', false),
@@ -113,7 +113,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
     'anthropic_claude_sonnet_5_5',
     'claude-sonnet-5-5',
     'Claude Sonnet 5.5',
-    'A model that balances speed and thorough reasoning.',
+    'Balances speed and thorough reasoning.',
   ),
   claude(
     'anthropic_claude_haiku_5_5',

@@ -182,13 +182,13 @@ it('the browser shows a warning while another program uses the port of the proje
   expect(screen.queryByText(/doesn’t show your chat’s version/)).toBeNull();
   await emitState({}, { previewConfig, previewRuntime });
   screen.getByText(/doesn’t show your chat’s version/);
-  screen.getByText(/^The port is already in use by another program/);
+  screen.getByText(/^The port is in use by another program/);
   const ofChat = {
     ...previewRuntime,
     lastError: 'Preview port conflict with another chat.',
   };
   await emitState({}, { previewConfig, previewRuntime: ofChat });
-  screen.getByText(/^The port is already in use by another chat’s preview/);
+  screen.getByText(/^The port is in use by another chat’s preview/);
   const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };
   await emitState({}, { previewConfig, previewRuntime: stopped });
   expect(screen.queryByText(/doesn’t show your chat’s version/)).toBeNull();

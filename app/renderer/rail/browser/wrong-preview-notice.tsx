@@ -42,7 +42,7 @@ export function PreviewPortConflictNotice({ url, trackRequest }: PreviewPortConf
       title="This page doesn’t show your chat’s version of the app"
       description={
         hasConflict
-          ? `The port is already in use by ${portOwner}. Stop it, then try again.`
+          ? `The port is in use by ${portOwner}. Stop it, then try again.`
           : 'Another chat’s preview now uses this address. Start your chat’s own preview to see it.'
       }
       action={{

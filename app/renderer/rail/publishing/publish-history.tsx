@@ -95,7 +95,7 @@ function RunMenu({
       <DropdownMenuContent align="end">
         <DropdownMenuItem
           disabled={!preview}
-          disabledReason="This version of the app isn’t online, so it can’t be opened."
+          disabledReason="This version isn’t online, so it can’t be opened."
           onSelect={() => preview && onOpenPreview(preview)}
         >
           Open Preview

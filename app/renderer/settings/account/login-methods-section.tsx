@@ -13,7 +13,7 @@ const loginMethodOptions: { id: AuthErrorProvider; logo: ReactNode }[] = [
 
 const DESCRIPTION = 'Connect a method while signed in to use it the next time you log in.';
 const LOCAL_LOGIN =
-  'On this computer, logging in to Vostrel with GitHub or Google doesn’t connect Vostrel to that account. To store your code on GitHub, connect GitHub in Settings > Code Backup.';
+  'On this computer, login methods don’t give Vostrel access to GitHub or Google. To store code on GitHub, connect it under Code Backup.';
 
 /** Lists the login methods that the service offers. Those that aren't connected have a button. */
 function Methods({

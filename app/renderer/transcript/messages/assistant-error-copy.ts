@@ -201,7 +201,7 @@ const COPY: Record<
   answer_empty: fromMessage('The model returned no answer', 'retry'),
   answer_unreadable: fromMessage('Could not reach the model provider', 'retry'),
   model_unavailable: fromMessage('This model is not available', 'open_provider_settings'),
-  request_refused: fromMessage('The model provider refused the request'),
+  request_refused: fromMessage('The agent could not answer'),
   user_left: fromMessage('The agent was stopped', 'retry'),
   actor_owner_lost: {
     title: 'The assistant stopped unexpectedly',

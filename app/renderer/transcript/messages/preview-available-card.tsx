@@ -8,9 +8,7 @@ interface PreviewAvailableCardProps {
 }
 
 export function PreviewAvailableCard({ isStopped, onOpen }: PreviewAvailableCardProps) {
-  const title = isStopped
-    ? 'Preview stopped: this chat’s code moved to a new folder'
-    : 'Preview available';
+  const title = isStopped ? 'Preview stopped: the chat’s code moved' : 'Preview available';
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
     <Card

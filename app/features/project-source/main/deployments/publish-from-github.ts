@@ -118,7 +118,7 @@ async function findMergedHead(
     if (!hadPullRequest) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',
-      `Nothing was published, because Vostrel couldn’t check whether this branch’s pull request was merged on GitHub. If you publish the branch now, you could bring back changes that others have removed. ${getErrorMessage(error)}`,
+      `Vostrel couldn’t check whether this branch’s pull request was merged on GitHub. If it was, publishing the branch could bring back changes that others have removed. ${getErrorMessage(error)}`,
     );
   }
 }
