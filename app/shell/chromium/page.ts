@@ -294,7 +294,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
       this.paste().catch(() => {});
     } else if (notice.name === 'refused') {
       this.options.channels.warnOnce(
-        `A page could not send a message to the main process: ${notice.reason}`,
+        `Refused a page’s message to the main process: ${notice.reason}`,
       );
     } else {
       this.options.onNotice(notice);

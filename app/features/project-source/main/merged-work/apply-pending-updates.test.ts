@@ -100,7 +100,7 @@ it('the user is told only once that uncommitted changes prevent the update of th
   await follow();
   expect(told).toEqual([
     expect.stringMatching(
-      /^Changes were merged into main in work\. .* it has uncommitted changes to .*, then run git merge origin\/main\.$/,
+      /^Changes were merged into main in work\. .* it has uncommitted changes to .* Then commit any other changes, and run git merge origin\/main\.$/,
     ),
   ]);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('mine');
