@@ -40,7 +40,7 @@ function readText(element: Element, visibility: Visibility): string {
   return text.trim();
 }
 
-/** Returns a short text for an element, such as its label or content, but never what the user has typed into it. */
+/** Returns a short text for an element, such as its label or content, but never what was typed into a text field. */
 export function getShortElementDescription(element: Element, visibility: Visibility): string {
   const name = element.getAttribute('aria-label') || element.getAttribute('placeholder');
   const title = element.getAttribute('title') ?? '';

@@ -10,7 +10,10 @@ export interface ForgeCustodyServiceOptions
     Partial<Pick<BackupServices, 'now' | 'wait'>> {
   getAuth: () => Account | null;
   onState: (projectId: string, state: ManagedCustodyState) => void;
-  /** The minimum time between the beginnings of two backups of the same project. */
+  /**
+   * The minimum time between the beginnings of two backups of the same project. Doesn't apply to a backup that is
+   * requested while another one is running.
+   */
   debounceMs?: number;
 }
 
