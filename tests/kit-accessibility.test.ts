@@ -29,9 +29,9 @@ it.each(['light', 'dark'])(
       await page.getByRole('button', { name: surface, exact: true }).click();
       // Checks only the open menu or dialog. The checker would also report the page behind it, although the user can't
       // reach that at the moment.
-      expect(
-        await findSeriousAccessibilityProblems(page, ':is([role=menu], [role=dialog])'),
-      ).toEqual([]);
+      const openSurface = ':is([role=menu], [role=dialog])';
+      await page.locator(openSurface).first().waitFor();
+      expect(await findSeriousAccessibilityProblems(page, openSurface)).toEqual([]);
       await page.keyboard.press('Escape');
     }
     await page.context().close();
