@@ -34,7 +34,7 @@ const programs = join('dist', 'release', 'local');
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-/** Decides what the simulated model answers. Each measurement sets its own function. */
+/** Returns the simulated model's answer to a request. Each measurement sets its own function. */
 let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
 const providers = new SimulatedProviders(({ body }) => play(body));
 const addresses = await providers.start();

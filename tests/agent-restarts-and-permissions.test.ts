@@ -91,7 +91,7 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await submit('run echo twice >> count.txt');
   const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
-  // Waits until the killed process's permission request is gone. A request with another ID may exist, because the new
+  // Waits until the killed process's permission request has ended. A request with another ID may exist, because the new
   // process may ask for the same permission.
   await vi.waitFor(async () => {
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');

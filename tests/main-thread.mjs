@@ -54,7 +54,7 @@ export async function longestFrame(page, act) {
   const sums = frames.map(() => ({ block: 0, work: 0 }));
   let frame = -1;
   for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
-    // Chromium reports a new frame only after that frame's first task has begun. A task during which a frame is
+    // Chromium reports a new frame only after that frame's first task has started. A task during which a frame is
     // reported therefore belongs to the new frame.
     while (frame + 1 < frames.length && frames[frame + 1] < ts + dur) frame++;
     const sum = sums[frame];

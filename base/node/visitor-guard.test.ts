@@ -80,7 +80,7 @@ it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
       expect(await requestAsOtherUser(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
     // Checks that requests are refused even if the client disconnects immediately. By the time the server handles such
-    // a request, the connection is gone from the connection tables.
+    // a request, the connection is no longer in the system's connection tables.
     for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
       await sendRequestsAsOtherUser(Number(port), goodbye);
     }

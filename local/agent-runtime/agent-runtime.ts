@@ -60,7 +60,7 @@ export class AgentRuntime {
     const formerFolder = join(stateFolder, 'former-contents');
     const outputFolder = join(stateFolder, 'command-output');
     const attachedFolder = join(stateFolder, 'attached-texts');
-    // Deletes what the agents have stored for chats that haven't been used for 90 days. If such a chat continues, the
+    // Deletes the agents' stored data of chats that haven't been used for 90 days. If such a chat continues, the
     // agent gets its prompts and answers from the cloud service.
     for (const folder of [memoryFolder, formerFolder, attachedFolder]) {
       void removeUnusedFiles(folder, 90);

@@ -6,7 +6,7 @@ import type { CloudContext, CloudEnvironment } from './service-module';
 
 const requestFault = {
   method: z.string().optional(),
-  /** The beginning of the request's path. “*” stands for any single segment, such as an ID. */
+  /** The beginning of the request's path. “*” matches any single segment, such as an ID. */
   path: z.string(),
   /** How many requests are affected. By default, all requests are affected until the faults are removed. */
   times: z.number().int().positive().optional(),

@@ -67,7 +67,7 @@ const ON_THE_WAY: RuntimeHandoffPhase[] = ['allocating', 'provisioning', 'syncin
 const newId = () => `move-${randomBytes(8).toString('hex')}`;
 
 /**
- * Stands in for the cloud sandboxes that the local cloud service lacks. Handles handoff requests, and rewrites
+ * Simulates the cloud sandboxes that the local cloud service lacks. Handles handoff requests, and rewrites
  * responses so that chats look as if they run in the cloud.
  */
 export class CloudSandbox {

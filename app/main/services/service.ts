@@ -7,7 +7,7 @@ import type { MainWindow } from '../window/main-window';
 /** The objects and settings that all services can use. */
 export interface StartupContext {
   shell: DesktopShell;
-  /** Records the application's log output, including what is logged before the window opens. */
+  /** Records the application's log output, including messages from before the window opens. */
   diagnostics: DiagnosticsHarness;
   /** The window, which is already open while the services are created. Its page is loaded afterwards. */
   mainWindow: MainWindow;

@@ -21,7 +21,7 @@ function subscribeToConnection(listener: () => void): () => void {
 const waits = new Set<number>();
 
 /**
- * Returns how long the user had already been waiting when this loading message appeared. The wait may have begun with
+ * Returns how long the user had already been waiting when this loading message appeared. The wait may have started with
  * an earlier loading message.
  */
 function usePreviousWait(): number {

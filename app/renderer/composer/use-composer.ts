@@ -109,7 +109,7 @@ export function useComposer(props: ChatInputProps) {
       focusSoon,
       send: () => submission.submit(),
       /**
-       * Takes over what the user typed while the chat was loading: submits the finished prompts, and inserts the
+       * Handles text that the user typed while the chat was loading: submits the finished prompts, and inserts the
        * remaining text. If the chat already had a draft, submits nothing.
        */
       take(earlyText: TypeAheadText) {

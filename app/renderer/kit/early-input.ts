@@ -11,7 +11,7 @@ export interface TypeAheadText {
 export const joinTypeAheadText = ({ submittedPrompts, unsubmittedText }: TypeAheadText): string =>
   [...submittedPrompts, unsubmittedText].filter(Boolean).join('\n\n');
 
-/** When a page has loaded, focuses its main text field and inserts what the user typed in the meantime. */
+/** When a page has loaded, focuses its main text field and inserts the text that the user has already typed. */
 export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,

@@ -31,7 +31,7 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  /** Called to open a chat. `typed` collects what the user types while the chat is opening. */
+  /** Called to open a chat. `typed` collects the text that the user types while the chat is opening. */
   onSelectConversation(conversation: Conversation, typed: TypeAheadText): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;

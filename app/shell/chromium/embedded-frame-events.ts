@@ -44,7 +44,7 @@ const SCRIPT = `(() => {
 })();`;
 
 export interface FrameKey extends PageKey {
-  /** The key's code, which stands for the same Latin letter even if the keyboard layout produces other characters. */
+  /** The code of the key's Latin letter, even if the keyboard layout produces other characters, such as Cyrillic. */
   keyCode: number;
 }
 

@@ -73,7 +73,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private context: number | null = null;
   /** The addresses that the main process itself is loading, so that listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
-  /** Whether the document has begun to navigate, but the browser hasn't sent the request for the new address yet. */
+  /** Whether the document has started to navigate, but the browser hasn't sent the request for the new address yet. */
   private isNavigating = false;
   /** Settles when the browser has registered the script that it runs at the start of every document. */
   private scripted: Promise<unknown> = Promise.resolve();

@@ -50,8 +50,8 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
 }
 
 /**
- * The guest page's browser has its own clipboard. This reports what the page copies, and returns a function that puts
- * the user's clipboard content into the browser's clipboard, so that the page can paste it.
+ * The guest page's browser has its own clipboard. Calls the listener with the content that the page copies. Returns a
+ * function that puts the user's clipboard content into the browser's clipboard, so that the page can paste it.
  */
 export function syncPageClipboardWithSystem(
   onPageCopy: (copiedContent: CopiedContent) => void,

@@ -128,7 +128,7 @@ async function stageFromNote(gitFolder: string, notePath: string): Promise<void>
 
 /**
  * If a process was killed after it had temporarily unstaged files, stages these files again. If `checkoutFolder` is a
- * worktree, also does this in the project folder. Keeps what the user has changed since then. Never throws.
+ * worktree, also does this in the project folder. Keeps later changes by the user. Never throws.
  */
 export async function restoreStagedFilesAfterCrash(checkoutFolder: string): Promise<void> {
   try {

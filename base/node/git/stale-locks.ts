@@ -26,7 +26,7 @@ function isRecent(lock: string): boolean {
 /**
  * Deletes a lock file that a killed git process has left behind, because it would block all further changes. Keeps the
  * lock file if a running git process may have created it. Even an old lock file may still be in use, because a commit
- * keeps its lock while the user writes the message. Returns whether the lock file is gone.
+ * keeps its lock while the user writes the message. Returns whether the lock file no longer exists.
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
   const deadline = Date.now() + GRACE_PERIOD_MS;

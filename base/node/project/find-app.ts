@@ -11,7 +11,7 @@ export type App = { script: string } | { pages: string };
 
 /**
  * Files that show that a build has created a server. If `madeBy` is set, other tools may create a file with the same
- * name, so the file counts only if the project depends on the package in `madeBy`. An asterisk stands for any folder
+ * name, so the file counts only if the project depends on the package in `madeBy`. An asterisk matches any folder
  * name.
  */
 const SERVERS = [

@@ -43,7 +43,7 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Adds a separate property that contains only what the user typed, because the message itself also describes
+ * Adds a separate property with only the text that the user typed, because the message itself also describes
  * attachments and quotes.
  */
 export const addTypedTextsAsMetadata = (

@@ -23,7 +23,7 @@ export class TurnReporter {
     this.#send = send;
   }
 
-  /** Reports to the cloud service that the turn has begun, before the agent does anything. */
+  /** Reports the start of the turn to the cloud service, before the agent does anything. */
   begin(): void {
     this.#report('streaming', [], null);
   }

@@ -50,7 +50,7 @@ export function createConversationRecordBuilder(services: RecordServices) {
   }
 
   /**
-   * Returns what the user may do with a conversation's runtime. While the host is offline, prompts are refused instead
+   * Returns the user's permissions for a conversation's runtime. While the host is offline, prompts are refused instead
    * of queued, because the user couldn't see that the prompts are waiting.
    */
   const runtimeAccess = (status: string) => {

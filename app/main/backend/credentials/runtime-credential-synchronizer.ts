@@ -252,8 +252,8 @@ export class RuntimeCredentialSynchronizer {
     this.machineState ?? this.options.emptyMachineState();
 
   /**
-   * Rereads the saved API keys and this computer's sign-ins. If it is called again meanwhile, the reading starts over,
-   * and all callers get the final result.
+   * Rereads the saved API keys and this computer's sign-ins. If it is called again while it is still reading, it
+   * starts over, and all callers get the final result.
    */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {

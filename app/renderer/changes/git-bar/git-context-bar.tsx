@@ -27,7 +27,7 @@ interface GitContextBarProps {
 }
 
 interface RetryButtonProps {
-  /** A tooltip that says what the button tries again. */
+  /** A tooltip that names the action to retry, such as loading the project. */
   title: string;
   onClick(): void;
   disabled: boolean;

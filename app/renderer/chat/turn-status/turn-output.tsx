@@ -9,7 +9,7 @@ import { useThrottledValue } from './use-throttled-value';
 const TEXT_PACE = { everyMs: 250 };
 const NEAR_END = 24;
 
-/** Shows what the agent has written so far, and scrolls along with it until the user scrolls up. */
+/** Shows the text that the agent has written so far, and scrolls along with it until the user scrolls up. */
 export function AgentOutput({
   text,
   isStreaming: isStreamingText,

@@ -8,8 +8,8 @@ import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';
 
 /**
- * Lists what the user has done in the sample composers, such as sending a prompt. Tests and developers can read this
- * list as `window.handed`.
+ * Lists the user's actions in the sample composers, such as sending a prompt. Tests and developers can read this list
+ * as `window.handed`.
  */
 const handed: string[] = [];
 Object.assign(window, { handed });

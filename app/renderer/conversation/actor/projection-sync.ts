@@ -90,8 +90,8 @@ export interface FailedSync {
 }
 
 /**
- * Records that a request for the conversation's state has failed. Schedules a new request if a newer revision is needed
- * by now. With `retryUnversioned`, also schedules one if the failed request didn't name a revision.
+ * Records that a request for the conversation's state has failed. Schedules a new request if a newer revision has been
+ * announced in the meantime. With `retryUnversioned`, also schedules one if the failed request didn't name a revision.
  */
 export function failProjectionSync(
   state: ConversationActorState,

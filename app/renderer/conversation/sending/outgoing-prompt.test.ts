@@ -23,8 +23,8 @@ function leave(
 }
 
 /**
- * Restores what the user had typed before a crash. Returns the drafts, and the IDs of the chats that have prompts still
- * to be sent.
+ * Restores the texts that the user had typed before a crash. Returns the drafts, and the IDs of the chats with prompts
+ * that still have to be sent.
  */
 function recover(accountId: string) {
   recoverOutgoingPrompts(accountId);

@@ -67,7 +67,7 @@ interface PromptServices {
 interface PromptInFlight {
   /** Stops sending the prompt, so that it returns to the composer. */
   giveBack(): void;
-  /** Set when the user stops the prompt. Resolves once it is known whether the prompt's turn had already begun. */
+  /** Set when the user stops the prompt. Resolves once it is known whether the prompt's turn had already started. */
   stopping?: Promise<void>;
 }
 

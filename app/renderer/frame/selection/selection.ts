@@ -163,8 +163,8 @@ export function getSelectionAfterConversationCreation(
 }
 
 /**
- * Returns what the window shows after a conversation was closed. This changes only if that conversation was the open
- * one. If the settings are open, they stay open.
+ * Returns the window's selection after a conversation was closed. The selection changes only if that conversation was
+ * open. If the settings are open, they stay open.
  */
 export function getSelectionWithoutConversation(
   selection: SelectedChatAndProject,

@@ -38,8 +38,8 @@ it('keeps the answer to an invitation even if an older list arrives afterwards',
   await waitFor(() => expect(result.current.error).toMatch(/no longer available/));
   expect(onAccepted).toHaveBeenCalledTimes(2);
 
-  // The list no longer contains the invitation, so the error can't be shown beside it. It must be shown as a
-  // notification.
+  // The list no longer contains the invitation, so the error can't be shown next to the invitation. It must
+  // be shown as a notification.
   const told = vi.spyOn(toast, 'error');
   act(() => lists.at(-1)?.([]));
   await waitFor(() => expect(told).toHaveBeenCalledWith('This invitation is no longer available.'));

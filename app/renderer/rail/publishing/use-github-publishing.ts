@@ -10,7 +10,7 @@ const AUTHORIZATION_FAILED = 'GitHub authorization did not complete.';
 const VERIFICATION_FAILED = 'Could not verify GitHub publishing access.';
 
 /**
- * Returns what the user still has to set up before a project that is stored on GitHub can be published. Also returns a
+ * Returns the setup that is still missing before a project that is stored on GitHub can be published. Also returns a
  * function that asks the user for authorization on GitHub.
  */
 export function useGitHubPublishing(isProjectOnGitHub: boolean) {

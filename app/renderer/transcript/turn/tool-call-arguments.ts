@@ -34,8 +34,8 @@ const TARGET_FIELDS = [
 ];
 
 /**
- * Determines from a tool call's arguments what the call works on, such as a file. Used for failed calls that don't
- * state this themselves.
+ * Finds the target of a tool call, such as a file, in the call's arguments. Used for failed calls that don't name their
+ * target.
  */
 export function describeToolCallTarget(argumentsJson: string | undefined): string {
   const values = parseToolCallArguments(argumentsJson) ?? {};

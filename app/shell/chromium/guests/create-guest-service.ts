@@ -63,8 +63,8 @@ export function createGuestPageService(options: GuestPageServiceOptions): GuestP
     });
 
   /**
-   * Handles the stream between a guest element and the main process. The first message selects what the element shows:
-   * a new guest page or an overlay view. All later messages are passed on to it.
+   * Handles the stream between a guest element and the main process. The first message selects the content of the
+   * element: a new guest page or an overlay view. All later messages are passed on to this content.
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;

@@ -48,7 +48,7 @@ const GRAPHICS_SWITCHES =
 const REFUSED_WINDOW_TIMEOUT_MS = 10_000;
 
 /**
- * Dismisses the dialogs of an invisible window. Nobody could answer them, and they would block the page that opened the
+ * Dismisses the dialogs of an invisible window. The user can't see them, and they would block the page that opened the
  * window.
  */
 function dismissDialogs(target: ProtocolSession): void {

@@ -1,5 +1,5 @@
 /**
- * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text.
+ * Returns whether a text matches a pattern. In the pattern, "*" matches any text without a slash, and "**" any text.
  * Doesn't use a regular expression, because matching some patterns would then take very long.
  */
 function matchesGlob(text: string, pattern: string): boolean {

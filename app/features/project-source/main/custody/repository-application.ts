@@ -12,7 +12,7 @@ type PendingSession = Promise<RepositoryClient | null>;
  */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
-/** A request from the cloud service, with what is needed to handle it on this computer. */
+/** A request from the cloud service, and the state that is needed to handle it on this computer. */
 export interface RepositoryApplicationScope extends HostActionRequest {
   enabled: boolean;
   /** Set if the request only reads pull requests. */

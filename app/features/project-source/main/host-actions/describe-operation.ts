@@ -25,7 +25,7 @@ export interface HostQuestion {
   operationName: string;
   projectPath: string;
   description: string;
-  /** The name of what the operation acts on, such as a branch. A collaborator may have chosen this name. */
+  /** The operation's target, such as the name of a branch. A collaborator may have chosen this name. */
   target: string;
   reason: string;
   /** The changes that the operation would make, as a diff. */

@@ -171,8 +171,8 @@ interface Repository {
   told?(methodName: string): RegExp;
   except?: string;
   /**
-   * The expected content of each committed file, by path. The key `''` stands for the list of all committed files. Null
-   * if nothing may be committed.
+   * The expected content of each committed file, by path. The value of the key `''` is the list of all committed files.
+   * Null if nothing may be committed.
    */
   committed: Record<string, string | RegExp> | null;
   /** Matches the names and contents of the files that must still be staged after the commit. */

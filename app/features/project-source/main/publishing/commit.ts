@@ -44,7 +44,7 @@ export type GitCommitResult = { success: true; commit: string } | { success: fal
 const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 
 /**
- * If git's settings lack the author's name or email, returns `-c` options that supply what is missing. Returns null if
+ * If git's settings lack the author's name or email, returns `-c` options with the missing settings. Returns null if
  * the author is unknown.
  */
 export async function findAuthorOptionsForCommit(

@@ -147,7 +147,7 @@ export interface DesktopProjectAuthorizationOptions {
 
 export type AuthorizeProjectRoot = (projectPath: unknown, generation?: number) => Promise<boolean>;
 
-/** Returns the account that is signed in, or null if nobody is signed in. */
+/** Returns the account of the signed-in user, or null if the user is signed out. */
 function readScope({
   apiBaseUrl,
   getDeviceId,

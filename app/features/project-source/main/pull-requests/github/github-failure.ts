@@ -6,7 +6,7 @@ import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTemporaryFailure } from '../../publishing/push-failure';
 
-// Matches the errors that `gh` and git report if nobody is signed in, including the request for a token that `gh`
+// Matches the errors that `gh` and git report if the user isn't signed in, including the request for a token that `gh`
 // prints if CI is set.
 const NEEDS_SIGN_IN =
   /gh auth login|GH_TOKEN environment|could not read (?:Username|Password)|Authentication failed/;
