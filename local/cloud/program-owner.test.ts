@@ -32,17 +32,18 @@ it('isProgramOnPortTrusted returns true for a process that the service has start
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   'rejects a program of another user unless the given process has started it',
   async () => {
-    for (const cut of ['', 'socket.resetAndDestroy()']) {
+    for (const reset of ['', 'socket.resetAndDestroy()']) {
       const port = await findFreePort();
-      const script = `require('node:net').createServer((socket) => { ${cut} })
+      const script = `require('node:net').createServer((socket) => { ${reset} })
         .listen(${port}, '127.0.0.1', () => console.log('ready'))`;
       const options = { uid: 65534, gid: 65534, cwd: '/' };
       const program = spawn(process.execPath, ['-e', script], options);
       onTestFinished(() => void program.kill());
       const { pid, stdout } = program;
       await once(stdout, 'data');
-      expect(await isProgramOnPortTrusted(port)).toBe(cut ? null : false);
-      if (!cut) expect(await isProgramOnPortTrusted(port, { pid })).toBe(true);
+      // If the program resets the connection before its owner has been determined, the result is null.
+      expect(reset ? [false, null] : [false]).toContain(await isProgramOnPortTrusted(port));
+      if (!reset) expect(await isProgramOnPortTrusted(port, { pid })).toBe(true);
     }
   },
 );
