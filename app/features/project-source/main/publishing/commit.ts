@@ -73,6 +73,15 @@ const CONFLICTS = 'File conflicts must be resolved before continuing.';
 const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
   Boolean(await git('diff', '--name-only', '--diff-filter=U'));
 
+/** Throws if the checkout has unresolved merge conflicts. */
+export async function assertNoFileConflicts(
+  checkout: string,
+  options: GitRunOptions = {},
+): Promise<void> {
+  const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
+  if (await hasConflicts(git)) throw new Error(CONFLICTS);
+}
+
 /** Returns why git would refuse to commit these changes, or null if no reason is found in advance. */
 export async function findCommitObstacle(
   checkout: string,
@@ -112,7 +121,7 @@ export async function commitWorkspaceChanges(
   const text = message.trim();
   if (!text)
     return createIpcFailure('Commit message is required. Draft one first or enter it manually.');
-  if (await hasConflicts(git)) throw new Error(CONFLICTS);
+  await assertNoFileConflicts(checkout, options);
   const nestedRepositoryError = await getNestedRepositoryErrorMessage(
     checkout,
     options,

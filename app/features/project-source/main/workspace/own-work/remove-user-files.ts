@@ -1,3 +1,4 @@
+import { assertNoFileConflicts } from '../../publishing/commit';
 import { findCheckout } from '../worktrees/checkout';
 import {
   type FileVersions,
@@ -40,6 +41,7 @@ export async function removeUserChangesFromWorktree(
   chatWorktree: string,
   userFiles: ReadonlyMap<string, UserFile>,
 ) {
+  await assertNoFileConflicts(chatWorktree);
   const backups: RemovedFilesBackup[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of userFiles) {

@@ -121,7 +121,7 @@ it('a push is refused if the agent commits another file of the user while the us
   await inChat('add', 'notes-mine.md');
   await inChat('commit', '-qm', 'One');
   const refused = (subject: string) => ({
-    error: expect.stringContaining(`“${subject} (with your`),
+    error: expect.stringContaining(`“${subject} (with your changes to`),
   });
   expect(await act('push')).toMatchObject(refused('One'));
   await inChat('add', 'logo.png');
@@ -151,6 +151,24 @@ it('the user’s own files can be left out of a commit without changing the proj
   });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
   expect(await inProject('status', '--porcelain')).toBe(before);
+});
+
+it("the user's own files stay in the chat while a merge conflict is unresolved", async () => {
+  await work();
+  await inChat('add', 'work.ts');
+  await inChat('commit', '-qm', 'Work');
+  await inChat('checkout', '-q', '-b', 'other', 'HEAD^');
+  await writeFile(join(chat, 'work.ts'), 'other');
+  await inChat('add', 'work.ts');
+  await inChat('commit', '-qm', 'Other work');
+  await inChat('checkout', '-q', 'chat');
+  await expect(inChat('merge', 'other')).rejects.toThrow();
+  const before = await inChat('status', '--porcelain');
+  expect(await act('commit', leaveOut)).toEqual({
+    success: false,
+    error: 'File conflicts must be resolved before continuing.',
+  });
+  expect(await inChat('status', '--porcelain')).toBe(before);
 });
 
 it('the message about files left out of a commit names three of them and the command to view the first', async () => {
