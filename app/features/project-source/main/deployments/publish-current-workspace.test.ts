@@ -317,7 +317,11 @@ it('before publishing, the user sees which of their own files and commits would 
   const sending = { ...options, isSent: async () => true };
   expect(await tryCreatePublishPlan(chat, 'spike', sending)).toMatchObject({
     isSent: true,
-    takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
+    takesAlong: {
+      branch: 'spike',
+      subjects: ['All (with your changes to todo.txt)', 'Try a cart'],
+      count: 2,
+    },
   });
 
   const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);

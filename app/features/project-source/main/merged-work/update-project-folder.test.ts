@@ -64,7 +64,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'changes to the same file',
     () => writeFile(join(folder, 'a.txt'), 'own'),
-    'Commit your changes in the project folder, then run git merge origin/main.',
+    'Commit any uncommitted changes in the project folder, then run git merge origin/main.',
   ],
   [
     'conflicts that a stash has left',
@@ -76,9 +76,13 @@ it.each<[string, () => Promise<unknown>, string]>([
       await git('stash', 'pop').catch(() => {});
       await git('stash', 'drop');
     },
-    'it has file conflicts. Commit your changes in the project folder, then run git merge origin/main.',
+    'it has file conflicts. Commit any uncommitted changes in the project folder, then run git merge origin/main.',
   ],
-  ['commits of its own', () => project.commit('own.txt', 'own'), 'then run git merge origin/main.'],
+  [
+    'commits of its own',
+    () => project.commit('own.txt', 'own'),
+    'it has unpushed commits. Commit any uncommitted changes in the project folder, then run git merge origin/main.',
+  ],
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
@@ -114,7 +118,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
   expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-    'it has changes to a.txt that git ignores until you run git update-index --no-skip-worktree a.txt. Commit your changes in the project folder',
+    'it has changes to a.txt that git ignores until you run git update-index --no-skip-worktree a.txt. Commit any uncommitted changes in the project folder',
   );
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });

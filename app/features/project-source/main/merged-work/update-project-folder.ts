@@ -179,7 +179,7 @@ export async function updateProjectFolder(
           const requestToMoveFiles = await describeFilesBlockingMerge(root, commit);
           nextStep = requestToMoveFiles
             ? `${requestToMoveFiles} Then commit any other changes, and run ${mergeCommand}.`
-            : `Commit your changes in the project folder, then run ${mergeCommand}.`;
+            : `Commit any uncommitted changes in the project folder, then run ${mergeCommand}.`;
           await markBranchAsUpToDate(root, mergedBranch);
           throw error;
         }

@@ -195,7 +195,7 @@ describe('a file that the user has never committed', () => {
     await startChat('second');
     await commitAll();
     const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
-    const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
+    const expected = hasAgreed ? [] : ['Save (with your changes to mine.ts)'];
     expect(commits.map(({ subject }) => subject)).toEqual(expected);
   });
 });
@@ -275,7 +275,7 @@ it('after the agent undoes an unpushed commit, sharing its files requires consen
   expect(await askAboutFiles()).toEqual(['mine.ts']);
   await commitAll();
   const { commits } = await findUserCommitsNeedingPushConsent(chat, isSent);
-  expect(commits.map(({ subject }) => subject)).toEqual(['All (with your mine.ts)']);
+  expect(commits.map(({ subject }) => subject)).toEqual(['All (with your changes to mine.ts)']);
 });
 
 it.each(['notes.md', 'readme.md'])(

@@ -182,7 +182,7 @@ const namedCommits = new Set<string>();
 function describeCommit({ subject, files }: UserCommit): string {
   if (!files) return subject;
   const names = files.map(({ name }) => name);
-  return `${subject} (with your ${formatNames(names, MAX_NAMES_IN_QUESTION)})`;
+  return `${subject} (with your changes to ${formatNames(names, MAX_NAMES_IN_QUESTION)})`;
 }
 
 /** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
