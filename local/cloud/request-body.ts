@@ -46,6 +46,9 @@ function describeValidationError(issue: z.core.$ZodIssue | undefined): string {
   if (issue.code === 'too_big' && issue.origin === 'string') {
     return `This text is too long. The maximum is ${issue.maximum} characters.`;
   }
+  if (issue.code === 'invalid_format' && issue.format === 'email') {
+    return 'This email address is not valid.';
+  }
   const fieldPath = issue.path.join('.');
   return fieldPath ? `${fieldPath}: ${issue.message}` : issue.message;
 }
