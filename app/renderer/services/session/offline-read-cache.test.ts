@@ -190,6 +190,17 @@ describe('the saved copies of the sidebar’s lists of chats', () => {
     await expect(fetchPath(getPath('shop'), offline)).rejects.toThrow('offline');
   });
 
+  it('are returned without a damaged one, which is deleted', async () => {
+    const counts = { shop: 1, garden: 1 };
+    const response = reply({ sections: [pinned, garden], visible_conversation_counts: counts });
+    await fetchPath(getPath('garden'), response);
+    const [key = ''] = [...texts].find(([, text]) => text.includes('"garden"')) ?? [];
+    texts.set(key, '{"cut');
+    const { body } = await fetchPath(getPath('garden'), offline);
+    expect(body).toMatchObject({ sections: [pinned] });
+    expect(texts.has(key)).toBe(false);
+  });
+
   it('are still found if an earlier version of the application has saved them', async () => {
     saveCopies(getPath('shop'));
     expect((await fetchPath(getPath('shop'), offline)).body).toBe(getPath('shop'));

@@ -137,33 +137,39 @@ async function writeCopy({ path, cache, key, userId }: CacheAccess, text: string
   );
 }
 
+/** Reads a saved response. If it isn't valid JSON, deletes it and returns undefined. */
+async function readJsonText(cache: OfflineReadCache, key: string): Promise<string | undefined> {
+  const text = await cache.read(key);
+  try {
+    if (text !== undefined) JSON.parse(text);
+    return text;
+  } catch {
+    await cache.remove(key);
+    return undefined;
+  }
+}
+
 /** Returns a response with those of the requested lists that are saved. Returns undefined if there are none. */
 async function readSidebarLists({ path, cache, userId }: CacheAccess): Promise<string | undefined> {
   const lists = await Promise.all(
-    getSidebarListPaths(path).map((listPath) => cache.read(getAccountPrefix(userId) + listPath)),
+    getSidebarListPaths(path).map((listPath) =>
+      readJsonText(cache, getAccountPrefix(userId) + listPath),
+    ),
   );
   const savedLists = lists.filter((list) => list !== undefined);
   return savedLists.length > 0 ? joinSidebarResponses(savedLists) : undefined;
 }
 
-/** Returns the saved copy of a response, or null if there is none. Deletes a copy that isn't valid JSON. */
+/** Returns the saved copy of a response, or null if there is none. */
 async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
-  let copyKey = key;
   // Earlier versions of the application saved the sidebar's responses under their own keys.
-  let text = (await readSidebarLists(access)) ?? (await cache.read(key));
+  let text = (await readSidebarLists(access)) ?? (await readJsonText(cache, key));
   // This endpoint's response may still be stored under the key that earlier versions of the application used.
   if (text === undefined && isRequestForLatestCommands(path)) {
-    copyKey = `${key}?limit=50`;
-    text = await cache.read(copyKey);
+    text = await readJsonText(cache, `${key}?limit=50`);
   }
   if (text === undefined || signal?.aborted || !isSameAccount()) return null;
-  try {
-    JSON.parse(text);
-  } catch {
-    await cache.remove(copyKey);
-    return null;
-  }
   return new Response(text, {
     headers: { 'Content-Type': 'application/json', [COPY_HEADER]: '1' },
   });
