@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { SlowestFirstSequencer } from './tests/slowest-first.ts';
 import { STEP_TIMEOUT_MS } from './tests/step-timeout.ts';
@@ -12,8 +13,9 @@ export default defineConfig({
     // The simulated browser windows of finished tests stay in memory. Above this limit, Vitest runs the remaining tests
     // in a new process.
     vmMemoryLimit: '1GB',
-    // Most tests start other programs. More workers would make each step much slower, and save no time in total.
-    maxWorkers: '50%',
+    // Most tests start other programs. More workers would make each step much slower, and save no time in total. With a
+    // single worker, Vitest would run all tests of the window in the same simulated window, where they affect each other.
+    maxWorkers: Math.max(2, Math.round(availableParallelism() / 2)),
     projects: [
       {
         test: {
