@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { SecretFileFinder } from './secret-file-finder';
 
@@ -21,6 +22,8 @@ it('the search for secret files finds new ones, even in folders that were alread
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   await files.find(folder);
+  // Some file systems give changes within 10 ms the same timestamp, so the finder couldn't notice the second change.
+  await wait(20);
   await add('.env');
   await rename(inside, join(folder, 'moved'));
   expect(await files.find(folder)).toHaveLength(expected.length);
