@@ -30,7 +30,8 @@ it.each([
   const { signal } = new AbortController();
   const startCommand = createCommandRunnerForPublishedApps();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
+  // With 0 ms, an app that crashes because its own port is taken could be rejected for that port just before it ends.
+  await expect(startAppVersion({ ...started, lostAfterMs: 1 })).rejects.toThrow(reason);
 });
 
 it("startAppVersion keeps waiting for an app that doesn't accept connections yet if the app is still busy starting", async () => {
