@@ -13,6 +13,8 @@ interface ScriptProcessOptions {
    */
   processMarkerVariable: string;
   crashCleanup: CommandGuard;
+  /** How long the command's processes may take to end after SIGTERM. After that, they are killed. */
+  gracePeriodMs?: number;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
    */
@@ -42,6 +44,7 @@ export function startScriptWithProcessCleanup(
     env,
     processMarkerVariable,
     crashCleanup,
+    gracePeriodMs,
     combinesStdoutAndStderr = false,
   }: ScriptProcessOptions,
 ) {
@@ -61,7 +64,7 @@ export function startScriptWithProcessCleanup(
 
   /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
-    endProcessTree(group, processMarkerVariable).catch((error) => {
+    endProcessTree(group, processMarkerVariable, gracePeriodMs).catch((error) => {
       console.error('[commands] what a command has started could not be ended', error);
       return false;
     });

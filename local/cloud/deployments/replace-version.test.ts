@@ -60,13 +60,13 @@ it('the live version of an app is stopped before the new version starts if both 
         }
       }).listen(process.env.PORT, process.env.HOST);`,
     });
-  /** An app whose database can be opened by only one program at a time. */
+  /** An app whose database can be opened by only one program at a time, and takes a moment to close. */
   const withDatabase = (words: string) =>
     app('node server.js', {
       'server.js': `const { openSync, unlinkSync } = require('node:fs');
         const lock = process.env.DATA_DIR + '/lock';
         try { openSync(lock, 'wx'); } catch { throw new Error('database is locked'); }
-        process.on('SIGTERM', () => { unlinkSync(lock); process.exit(); });
+        process.on('SIGTERM', () => setTimeout(() => { unlinkSync(lock); process.exit(); }, 600));
         ${words === 'broken' ? "unlinkSync(lock); throw new Error('no such table');" : ''}
         require('node:http').createServer((_, answer) =>
           setTimeout(() => answer.end('${words}'), ${words === 'slow' ? 2000 : 0}))

@@ -13,6 +13,11 @@ interface VersionCommand {
 }
 
 const ID_VARIABLE = 'VOSTREL_VERSION';
+/**
+ * How long an app may take to save its data and release its locks before it is killed. Must be shorter than the time
+ * limit for closing the service, which is five seconds.
+ */
+const GRACE_PERIOD_MS = 3000;
 
 /**
  * Returns a function that runs commands of published versions. All these commands end with this process, even if it
@@ -28,6 +33,7 @@ export function createCommandRunnerForPublishedApps() {
       shell: '/bin/sh',
       folder,
       crashCleanup: guard,
+      gracePeriodMs: GRACE_PERIOD_MS,
       processMarkerVariable: `${ID_VARIABLE}=${id}`,
       env: { ...createPublishedAppEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
