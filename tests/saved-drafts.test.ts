@@ -1,6 +1,6 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
@@ -174,9 +174,17 @@ it('text that is typed after the first prompt stays in the new chat, even if the
   await working.page.keyboard.press('Control+n');
   await shows('Another chat');
 
-  await cloud.addFault(late);
-  await cloud.addFault({ kind: 'status', status: 500, times: 1, ...creation });
+  let refuse = () => {};
+  const hasLeft = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
+  const refuseLater = async (route: Route) => {
+    await hasLeft;
+    await route.fulfill({ status: 500 });
+  };
+  await working.page.route('**/chat/conversations', refuseLater, { times: 1 });
   await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
+  refuse();
   await eventually(async () => {
     const text = (await field().innerText()).split(/\n+/);
     expect(text).toEqual(['Second prompt', 'Behind the second']);
