@@ -1091,11 +1091,16 @@ it('browser_click can click a button that is enabled only when the current field
   await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
   expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
   await hears('sent');
-  const refusal = async (locator: object) =>
-    (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
-  expect(await refusal(css('#pay'))).toMatch(/The element is disabled/);
-  expect(await refusal(css('#gone'))).toMatch(/No element matches the locator/);
-  expect(await refusal({ ...css('button'), index: 2 })).toMatch(
+  // Repeats the call if the page is too busy to respond within the time limit. In that case, the error has no reason.
+  const expectRefusal = (locator: object, reason: RegExp) =>
+    eventually(async () => {
+      const { error } = await call('browser_click', { ...locator, timeout_ms: 1000 });
+      expect(error.message).toMatch(reason);
+    });
+  await expectRefusal(css('#pay'), /The element is disabled/);
+  await expectRefusal(css('#gone'), /No element matches the locator/);
+  await expectRefusal(
+    { ...css('button'), index: 2 },
     /The index is too high\. Number of elements that match the locator: \d\./,
   );
 });
@@ -1206,8 +1211,10 @@ it('browser_fill reports if a field has changed the text, and can write into cod
         return (await guestOf(activeTabId)).evaluate('drawn.textContent');`,
     }),
   ).toBe('if new:');
-  const around = await call('browser_fill', { ...css('#drawn'), value: 'new', timeout_ms: 1000 });
-  expect(around.error.message).toMatch(/The element is not editable/);
+  await eventually(async () => {
+    const around = await call('browser_fill', { ...css('#drawn'), value: 'new', timeout_ms: 1000 });
+    expect(around.error.message).toMatch(/The element is not editable/);
+  });
 });
 
 it('browser_click cannot click a page while the user is annotating it', async () => {
