@@ -164,7 +164,12 @@ it('a page without live updates is reloaded after an agent has changed files, un
       look,
     ].join('\n'),
   );
-  await says('Load 2', 'Load 2', 'Load 1', 'Load 2');
+  // The first change only reloads the page if it happens soon after the page has loaded, which isn't certain on a busy
+  // computer.
+  await eventually(async () => {
+    const titles = (await answer.last().innerText()).match(/“Load \d”/g)?.join(' ');
+    expect(titles).toMatch(/^(“Load [12]”) \1 “Load 1” “Load 2”$/);
+  });
 
   await sendPrompt(
     page,
