@@ -17,6 +17,7 @@ import { findFreePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
 import { isAlive } from '../../../../../../tests/find-processes';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
+import { createDefaultPreviewState } from '../read-saved-preview';
 import { PreviewProcess } from './preview-process';
 import { PreviewRuntimeManager } from './preview-runtime-manager';
 
@@ -96,6 +97,16 @@ async function startOtherServer(): Promise<{ port: number; close(): void }> {
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
 }
 
+/**
+ * Gives the preview a previous address, whose port its server gets if the configured one is in use. The operating system
+ * never assigns this port automatically, so no other program takes it before the server starts.
+ */
+async function setPreviousAddress(): Promise<string> {
+  const expectedUrl = `http://127.0.0.1:${await findFreePort()}/`;
+  manager.setState('w', { ...createDefaultPreviewState(), expectedUrl });
+  return expectedUrl;
+}
+
 it('simultaneous requests start only one server, which is stopped with its child processes', async () => {
   const wanted = createConfig(await findFreePort(), '--stubborn');
   const [one, other] = await Promise.all([manager.run('w', wanted), manager.run('w', wanted)]);
@@ -135,8 +146,9 @@ it('a server can be stopped while it is still starting', async () => {
 
 it('a server gets another port if another program uses the configured one', async () => {
   const stranger = await startOtherServer();
+  const expectedUrl = await setPreviousAddress();
   const state = await manager.run('w', createConfig(stranger.port));
-  expect(state.phase).toBe('running');
+  expect(state).toMatchObject({ phase: 'running', expectedUrl });
   // The restarted server must have the same origin, because the browser stores the page's data per origin.
   const again = await manager.restart('w', createConfig(stranger.port));
   expect(again.expectedUrl).toBe(state.expectedUrl);
@@ -204,6 +216,7 @@ it.each([
   ],
 ])('finds the page of a server whose port is in use, and which then %s', async (_, code) => {
   const { port, close } = await startOtherServer();
+  await setPreviousAddress();
   const serve = `const serve = (text, port, says = 'On ') => {
     const server = require('node:http').createServer((_, answer) => {
       answer.writeHead(text ? 200 : 404).end(text);
