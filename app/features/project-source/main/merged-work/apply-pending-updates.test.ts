@@ -98,9 +98,10 @@ it('the user is told only once that uncommitted changes prevent the update of th
   await writeFile(join(folder, 'a.txt'), 'mine');
   await follow();
   await follow();
+  // If git was killed while it was writing a file, the message also asks the user to move this incomplete file.
   expect(told).toEqual([
     expect.stringMatching(
-      /^Changes were merged into main in work\. .* it has uncommitted changes to .* Then commit any other changes, and run git merge origin\/main\.$/,
+      /^Changes were merged into main in work\. .* it has uncommitted changes to .* (?:Then commit any other changes, and|Commit any uncommitted changes in the project folder, then) run git merge origin\/main\.$/,
     ),
   ]);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('mine');
