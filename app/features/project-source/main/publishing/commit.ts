@@ -70,16 +70,17 @@ const NO_IDENTITY =
 export const NOTHING_STAGED = 'No staged changes to commit.';
 const CONFLICTS = 'File conflicts must be resolved before continuing.';
 
-const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
-  Boolean(await git('diff', '--name-only', '--diff-filter=U'));
+async function hasConflicts(checkout: string, options: GitRunOptions): Promise<boolean> {
+  const list = ['diff', '--name-only', '--diff-filter=U'];
+  return Boolean(await runGit(list, checkout, { ...options, ...LONG_LISTS }));
+}
 
 /** Throws if the checkout has unresolved merge conflicts. */
 export async function assertNoFileConflicts(
   checkout: string,
   options: GitRunOptions = {},
 ): Promise<void> {
-  const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
-  if (await hasConflicts(git)) throw new Error(CONFLICTS);
+  if (await hasConflicts(checkout, options)) throw new Error(CONFLICTS);
 }
 
 /** Returns why git would refuse to commit these changes, or null if no reason is found in advance. */
@@ -88,10 +89,9 @@ export async function findCommitObstacle(
   { stagedOnly, resolveIdentity, ...gitOptions }: GitCommitOptions = {},
 ): Promise<string | null> {
   const runOptions = { ...gitOptions, ...LONG_LISTS };
-  const git = (...args: string[]) => runGit(args, checkout, runOptions);
   const identity = await findAuthorOptionsForCommit(checkout, { ...gitOptions, resolveIdentity });
   if (!identity) return NO_IDENTITY;
-  if (await hasConflicts(git)) return CONFLICTS;
+  if (await hasConflicts(checkout, gitOptions)) return CONFLICTS;
   const nestedRepositoryError = await getNestedRepositoryErrorMessage(
     getCheckoutRoot(checkout),
     runOptions,
