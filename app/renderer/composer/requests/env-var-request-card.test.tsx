@@ -53,14 +53,38 @@ it("the form for environment variables accepts line breaks only in values that a
   // `fireEvent` returns false if the paste was prevented. Otherwise, the browser inserts the text.
   expect(paste('-----BEGIN KEY-----\nabc\n')).toBe(false);
   expect(screen.getByRole('alert').textContent).toMatch(/cannot contain line breaks/);
-  expect(paste('abc\n')).toBe(true);
-  expect(screen.queryByRole('alert')).toBeNull();
 
   fireEvent.change(screen.getByLabelText('NOTE'), { target: { value: 'one\ntwo' } });
-  const save = screen.getByRole('button', { name: 'Save Values' });
+  const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save Values' });
   await waitUntilClickable(save);
+  expect(save.disabled).toBe(true);
+  expect(paste('abc\n')).toBe(true);
+  fireEvent.change(key, { target: { value: 'abc' } });
+  expect(screen.queryByRole('alert')).toBeNull();
   fireEvent.click(save);
-  expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: '', NOTE: 'one\ntwo' });
+  expect(onSubmit.mock.lastCall?.[0].values).toEqual({ API_KEY: 'abc', NOTE: 'one\ntwo' });
+});
+
+it('the form for environment variables never saves an empty value in place of a refused secret', async () => {
+  const onSubmit = vi.fn();
+  const request = { requestId: 'r3', envFilePath: '.env', vars: [{ name: 'API_KEY' }] };
+  const card = <EnvVarRequestCard request={request} onSubmit={onSubmit} onDismiss={vi.fn()} />;
+  render(card);
+  const clipboardData = { getData: () => 'one\ntwo' };
+  fireEvent.paste(screen.getByLabelText('API_KEY'), { clipboardData });
+
+  // The user looks at another chat, and comes back.
+  cleanup();
+  render(card);
+  const save = screen.getByRole<HTMLButtonElement>('button', { name: 'Save Values' });
+  await waitUntilClickable(save);
+  expect(screen.getByRole('alert').textContent).toMatch(/cannot contain line breaks/);
+  fireEvent.submit(save.form as HTMLFormElement);
+  expect(onSubmit).not.toHaveBeenCalled();
+
+  fireEvent.click(screen.getByLabelText('Skip API_KEY'));
+  fireEvent.click(save);
+  expect(onSubmit.mock.lastCall?.[0]).toMatchObject({ values: {}, skipped: ['API_KEY'] });
 });
 
 it('values typed into a request for environment variables are kept when the user switches to another chat', async () => {

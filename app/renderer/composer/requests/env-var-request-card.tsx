@@ -35,24 +35,20 @@ interface EnvVarFieldProps {
   variable: EnvVar;
   value: string;
   isSkipped: boolean;
+  error: string | null;
   busy: boolean;
   onChange(value: string): void;
+  /** Called when the user pastes a secret, with whether it was refused. */
+  onPasteSecret(isRefused: boolean): void;
   onSkip(isSkipped: boolean): void;
 }
 
 const isSecret = ({ secret }: EnvVar) => secret !== false;
-const getError = (variable: EnvVar, value: string) =>
-  isSecret(variable) ? getEnvSecretError(value) : null;
 
-function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: EnvVarFieldProps) {
+function EnvVarField(props: EnvVarFieldProps) {
+  const { variable, value, isSkipped, error, busy, onChange, onPasteSecret, onSkip } = props;
   const { name, required, description, example, isKnown } = variable;
   const id = useId();
-  const [hasPastedLineBreak, setHasPastedLineBreak] = useState(false);
-  const error = isSkipped
-    ? null
-    : hasPastedLineBreak
-      ? ENV_SECRET_LINE_BREAK_ERROR
-      : getError(variable, value);
   const notes = [description && `${id}-description`, error && `${id}-error`].filter(Boolean);
   const field = {
     id,
@@ -63,10 +59,8 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
     disabled: busy || isSkipped,
     'aria-invalid': error ? true : undefined,
     'aria-describedby': notes.join(' ') || undefined,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      setHasPastedLineBreak(false);
-      onChange(target.value);
-    },
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      onChange(target.value),
   };
   return (
     <div className="env-var-request-card__field">
@@ -97,8 +91,9 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
             // Rejects a secret with line breaks, because the field would replace them with spaces. Ignores line breaks
             // at the end.
             const text = event.clipboardData.getData('text').trimEnd();
-            setHasPastedLineBreak(/[\r\n]/.test(text));
-            if (/[\r\n]/.test(text)) event.preventDefault();
+            const isRefused = /[\r\n]/.test(text);
+            if (isRefused) event.preventDefault();
+            onPasteSecret(isRefused);
           }}
         />
       ) : (
@@ -133,6 +128,8 @@ interface EnvVarRequestCardProps {
 interface TypedValues {
   values: Record<string, string>;
   skipped: readonly string[];
+  /** The names of the secrets whose last pasted value was refused, and that haven't changed since then. */
+  refused: readonly string[];
 }
 
 /**
@@ -143,7 +140,7 @@ const unanswered = new Map<string, TypedValues>();
 
 function useTypedValues(requestId: string, error: string | null | undefined) {
   const [typed, setTyped] = useState<TypedValues>(
-    () => unanswered.get(requestId) ?? { values: {}, skipped: [] },
+    () => unanswered.get(requestId) ?? { values: {}, skipped: [], refused: [] },
   );
   const [isAnswered, setIsAnswered] = useState(false);
   if (error && isAnswered) setIsAnswered(false);
@@ -152,6 +149,12 @@ function useTypedValues(requestId: string, error: string | null | undefined) {
     else unanswered.set(requestId, typed);
   }, [requestId, typed, isAnswered]);
   return { typed, setTyped, noteAnswer: () => setIsAnswered(true) };
+}
+
+/** Returns the list with or without the name. */
+function include(names: readonly string[], name: string, isIncluded: boolean): string[] {
+  const others = names.filter((other) => other !== name);
+  return isIncluded ? [...others, name] : others;
 }
 
 /** A card that asks the user for values of an environment file. Render it with a new `key` for each request. */
@@ -166,20 +169,23 @@ export function EnvVarRequestCard({
   const card = useRef<HTMLElement>(null);
   const { isUnread, guard } = useIgnoreEarlyClicksOnQuestion(card, requestId);
   const { typed, setTyped, noteAnswer } = useTypedValues(requestId, error);
-  const { values, skipped } = typed;
+  const { values, skipped, refused } = typed;
   const requestedVars = vars.filter(({ name }) => !skipped.includes(name));
   const getTypedValue = (name: string) => values[name] ?? '';
+  const getError = (variable: EnvVar) => {
+    if (!isSecret(variable) || skipped.includes(variable.name)) return null;
+    return refused.includes(variable.name)
+      ? ENV_SECRET_LINE_BREAK_ERROR
+      : getEnvSecretError(getTypedValue(variable.name));
+  };
   const unchangedVars = requestedVars.filter(
     ({ name, isKnown }) => isKnown && getTypedValue(name) === '',
   );
   const changedVars = requestedVars.filter((variable) => !unchangedVars.includes(variable));
   const canSave =
     !busy &&
-    changedVars.every(
-      (variable) =>
-        !getError(variable, getTypedValue(variable.name)) &&
-        (!variable.required || getTypedValue(variable.name).trim() !== ''),
-    );
+    !vars.some(getError) &&
+    changedVars.every(({ name, required }) => !required || getTypedValue(name).trim() !== '');
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -195,10 +201,6 @@ export function EnvVarRequestCard({
   const dismiss = () => {
     noteAnswer();
     onDismiss();
-  };
-  const skip = (name: string, isSkipped: boolean) => {
-    const others = skipped.filter((other) => other !== name);
-    setTyped({ values, skipped: isSkipped ? [...others, name] : others });
   };
 
   return (
@@ -227,11 +229,21 @@ export function EnvVarRequestCard({
               variable={variable}
               value={getTypedValue(variable.name)}
               isSkipped={skipped.includes(variable.name)}
+              error={getError(variable)}
               busy={busy}
               onChange={(value) =>
-                setTyped({ skipped, values: { ...values, [variable.name]: value } })
+                setTyped({
+                  ...typed,
+                  values: { ...values, [variable.name]: value },
+                  refused: include(refused, variable.name, false),
+                })
               }
-              onSkip={(isSkipped) => skip(variable.name, isSkipped)}
+              onPasteSecret={(isRefused) =>
+                setTyped({ ...typed, refused: include(refused, variable.name, isRefused) })
+              }
+              onSkip={(isSkipped) =>
+                setTyped({ ...typed, skipped: include(skipped, variable.name, isSkipped) })
+              }
             />
           ))}
         </div>
