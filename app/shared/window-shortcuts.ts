@@ -1,7 +1,10 @@
+import { getShortcutKey } from './shortcut-key';
+
 /** A key event that the main process receives from the application's page or a page in the built-in browser. */
 interface KeyPress {
   type: 'keyDown' | 'keyUp';
   key: string;
+  keyCode: number;
   control: boolean;
   shift: boolean;
   alt: boolean;
@@ -14,7 +17,7 @@ export function isCloseTabShortcut(input: KeyPress, platform: string): boolean {
     platform === 'darwin' ? [input.meta, input.control] : [input.control, input.meta];
   return (
     input.type === 'keyDown' &&
-    input.key.toLowerCase() === 'w' &&
+    getShortcutKey(input) === 'W' &&
     primary &&
     !other &&
     !input.alt &&
@@ -22,5 +25,5 @@ export function isCloseTabShortcut(input: KeyPress, platform: string): boolean {
   );
 }
 
-export const isSettingsShortcut = ({ type, key, control, meta }: KeyPress): boolean =>
-  type === 'keyDown' && key === ',' && (control || meta);
+export const isSettingsShortcut = (input: KeyPress): boolean =>
+  input.type === 'keyDown' && getShortcutKey(input) === ',' && (input.control || input.meta);

@@ -7,6 +7,8 @@ export interface KeyInput {
   type: 'keyDown' | 'keyUp';
   key: string;
   code: string;
+  /** The code of the key's Latin letter, even if the keyboard layout produces other characters, such as Cyrillic. */
+  keyCode: number;
   control: boolean;
   shift: boolean;
   alt: boolean;

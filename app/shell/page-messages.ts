@@ -82,6 +82,7 @@ export const MAX_INLINE_BYTES = 32 * 1024;
 export interface PageKey {
   key: string;
   code: string;
+  keyCode: number;
   control: boolean;
   shift: boolean;
   alt: boolean;

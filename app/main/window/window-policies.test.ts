@@ -125,6 +125,7 @@ describe('isCloseTabShortcut', () => {
     type: 'keyDown' as const,
     key: 'w',
     code: 'KeyW',
+    keyCode: 87,
     control: false,
     shift: false,
     alt: false,
@@ -135,6 +136,8 @@ describe('isCloseTabShortcut', () => {
   it.each([
     [{ control: true }, 'linux', true],
     [{ control: true, key: 'W' }, 'win32', true],
+    [{ control: true, key: 'ц' }, 'linux', true],
+    [{ control: true, key: 'z', keyCode: 90 }, 'linux', false],
     [{ meta: true }, 'darwin', true],
     [{ control: true }, 'darwin', false],
     [{ meta: true, shift: true }, 'darwin', false],

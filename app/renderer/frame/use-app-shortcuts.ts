@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent } from 'react';
+import { getShortcutKey } from '../../shared/shortcut-key';
 
-/** Maps keys to actions that run when they are pressed together with Command or Control. */
+/**
+ * Maps keys to actions that run when they are pressed together with Command or Control. Letters are in lower case.
+ */
 export type AppShortcuts = Partial<Record<string, () => void>>;
 
 interface ShortcutOptions {
@@ -18,7 +21,7 @@ export function useAppShortcuts(
     if (!event.metaKey && !event.ctrlKey) return;
     const isUsedByEditor = yieldsToEditor && event.defaultPrevented;
     if (isPaused?.() || isUsedByEditor) return;
-    const run = shortcuts[event.key.toLowerCase()];
+    const run = shortcuts[getShortcutKey(event).toLowerCase()];
     if (!run) return;
     event.preventDefault();
     run();

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { CloseTabShortcutTarget } from '../../shared/channels/shortcuts';
+import { getShortcutKey } from '../../shared/shortcut-key';
 import { closeTabScopeOf, getTabInstanceId } from '../kit';
 import { onCloseTabShortcut } from '../services/platform/main-process';
 import type { PanelTabs } from './panel-tabs';
@@ -51,7 +52,7 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
     };
     const onKeyDown = (event: KeyboardEvent) => {
       const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey && !event.shiftKey;
-      if (!isCommand || event.key.toLowerCase() !== 'w') return;
+      if (!isCommand || getShortcutKey(event) !== 'W') return;
       event.preventDefault();
       closeTab('focused');
     };

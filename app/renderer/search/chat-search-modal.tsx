@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { getShortcutKey } from '../../shared/shortcut-key';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
 import type { TypeAheadText } from '../kit/early-input';
 import { preventSecondPressOnOtherElements } from '../kit/ignore-second-press';
@@ -157,7 +158,7 @@ function ChatSearch(props: ChatSearchProps) {
   const followShortcut = (key: string): boolean => {
     const chat = /^[1-9]$/.test(key) && chats.find(({ shortcut }) => shortcut === Number(key));
     if (chat) void chosen.choose(chat);
-    else if (key.toLowerCase() === 'n') {
+    else if (key === 'N') {
       onClose();
       onNewConversation();
     } else if (key === ',' && onOpenSettings) {
@@ -183,7 +184,7 @@ function ChatSearch(props: ChatSearchProps) {
       // Ignore a second press of Enter, which would otherwise send the draft in the newly opened chat.
       preventSecondPressOnOtherElements(target as Element, event);
       chooseItem(active);
-    } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
+    } else if ((event.metaKey || event.ctrlKey) && followShortcut(getShortcutKey(event))) {
       event.preventDefault();
     }
   });

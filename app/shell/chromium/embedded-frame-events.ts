@@ -43,11 +43,6 @@ const SCRIPT = `(() => {
   };
 })();`;
 
-export interface FrameKey extends PageKey {
-  /** The code of the key's Latin letter, even if the keyboard layout produces other characters, such as Cyrillic. */
-  keyCode: number;
-}
-
 /**
  * Watches the frames that run in a process of their own, such as the browser's PDF viewer. Reports their shortcuts,
  * links, and requests to save the file, so that the browser doesn't handle these itself, for example by opening another
@@ -55,14 +50,14 @@ export interface FrameKey extends PageKey {
  */
 export function forwardEmbeddedFrameEvents(
   page: ProtocolSession,
-  onShortcut: (key: FrameKey) => void,
+  onShortcut: (key: PageKey) => void,
   onLinkClick: (url: string) => void,
   onSaveRequest: () => void,
 ): void {
   const frames = new EmbeddedFrames(page, (session) => {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== BINDING) return;
-      const message = JSON.parse(payload) as FrameKey | { url: string } | { isSave: true };
+      const message = JSON.parse(payload) as PageKey | { url: string } | { isSave: true };
       if ('url' in message) onLinkClick(message.url);
       else if ('isSave' in message) onSaveRequest();
       else onShortcut(message);

@@ -16,7 +16,7 @@ import { ChannelLink } from './channel-link';
 import { ChromiumContents, removeFragment } from './contents';
 import { DocumentLink } from './document-link';
 import { sendDroppedFilePaths } from './dropped-files';
-import { type FrameKey, forwardEmbeddedFrameEvents } from './embedded-frame-events';
+import { forwardEmbeddedFrameEvents } from './embedded-frame-events';
 import type { HostPage, PageStream } from './guest-service';
 import type { PageEndpoint } from './loopback-server';
 import { watchResponsiveness } from './responsiveness';
@@ -257,7 +257,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /** Handles a shortcut that was pressed in an embedded frame as if it had been pressed in the document itself. */
-  private async handleFrameKey(key: FrameKey): Promise<void> {
+  private async handleFrameKey(key: PageKey): Promise<void> {
     if (this.shouldWithholdKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;
     const modifiers = { ctrlKey, shiftKey, altKey, metaKey };

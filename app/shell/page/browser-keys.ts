@@ -1,3 +1,5 @@
+import { getShortcutKey } from '../../shared/shortcut-key';
+
 type Key = Pick<
   KeyboardEvent,
   'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'getModifierState'
@@ -28,30 +30,19 @@ const BROWSER_LETTERS = new Set(['D', 'E', 'F', 'shift+A', 'shift+B', 'shift+I',
 
 const INSPECTION = new Set(['F12', 'shift+C', 'shift+I', 'shift+J']);
 
-/**
- * Returns the letter or digit that identifies a shortcut, even if the keyboard layout isn't Latin. For other
- * keys, returns `key`.
- */
-export function getShortcutLetter({ key, keyCode }: Key): string {
-  return /[A-Z0-9]/.test(String.fromCharCode(keyCode)) ? String.fromCharCode(keyCode) : key;
-}
-
 export function isReloadShortcut(event: Key): boolean {
-  return (
-    event.key === 'F5' || ((event.ctrlKey || event.metaKey) && getShortcutLetter(event) === 'R')
-  );
+  return event.key === 'F5' || ((event.ctrlKey || event.metaKey) && getShortcutKey(event) === 'R');
 }
 
 export function isPrintShortcut(event: Key): boolean {
   const { ctrlKey, metaKey, altKey, shiftKey } = event;
-  return (ctrlKey || metaKey) && !altKey && !shiftKey && getShortcutLetter(event) === 'P';
+  return (ctrlKey || metaKey) && !altKey && !shiftKey && getShortcutKey(event) === 'P';
 }
 
 /** Returns whether a key triggers a function of the browser that an application window shouldn't have. */
 export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const letter = getShortcutLetter(event);
-  const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
+  const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${getShortcutKey(event)}`;
   if (hasDeveloperTools && INSPECTION.has(name)) return false;
   // Disables all function keys except F11 (full screen), Shift+F10 (context menu) and Alt+F4 (close window).
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);

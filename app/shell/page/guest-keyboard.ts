@@ -1,3 +1,4 @@
+import { getShortcutKey } from '../../shared/shortcut-key';
 import type { MessageFromGuestElement } from '../guest-messages';
 import { getModifierBits } from './guest-pointer';
 
@@ -15,8 +16,8 @@ function mayEnterText(event: KeyboardEvent): boolean {
   return [...key].length <= 1 || key === 'Unidentified';
 }
 
-const isPaste = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  key.toLowerCase() === 'v' && (ctrlKey || metaKey) && !altKey;
+const isPaste = (event: KeyboardEvent) =>
+  getShortcutKey(event) === 'V' && (event.ctrlKey || event.metaKey) && !event.altKey;
 
 /** Returns whether an input method handles the key press. In this case, the key itself doesn't enter any text. */
 const isComposing = ({ isComposing, key, keyCode }: KeyboardEvent) =>

@@ -1,13 +1,13 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
-import { getShortcutLetter } from './browser-keys';
+import { getShortcutKey } from '../../shared/shortcut-key';
 
-const EDITING_LETTERS = /^[acvxyz]$/i;
+const EDITING_LETTERS = /^[ACVXYZ]$/;
 
 export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   (event.ctrlKey || event.metaKey) &&
   !event.altKey &&
   [...event.key].length === 1 &&
-  !EDITING_LETTERS.test(getShortcutLetter(event));
+  !EDITING_LETTERS.test(getShortcutKey(event));
 
 export function isKeyHandledByGuestPage(event: KeyboardEvent): boolean {
   const { target } = event;

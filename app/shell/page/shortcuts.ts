@@ -31,6 +31,7 @@ export function forwardShortcutsToMainProcess(
     const key: PageKey = {
       key: event.key,
       code: event.code,
+      keyCode: event.keyCode,
       control: event.ctrlKey,
       shift: event.shiftKey,
       alt: event.altKey,

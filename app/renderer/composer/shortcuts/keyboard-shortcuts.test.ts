@@ -54,6 +54,15 @@ it('uses Control as the primary key where there is no Command key', () => {
   expect(shortcutFromKeyEvent(press('Shift'), false)).toBeNull();
 });
 
+it('recognizes shortcuts on a keyboard without Latin letters, also those that were saved with its own letters', () => {
+  const pressed = press('Ctrl-ь', { keyCode: 77 });
+  expect(matchKeyboardShortcut(pressed, false)).toBe('dictation');
+  expect(shortcutFromKeyEvent(pressed, false)).toEqual(DEFAULT_KEYBOARD_SHORTCUTS.dictation);
+  const dictation = { modifiers: ['primary' as const], key: 'Ь' };
+  const saved = { ...DEFAULT_KEYBOARD_SHORTCUTS, dictation };
+  expect(matchKeyboardShortcut(pressed, false, saved)).toBe('dictation');
+});
+
 describe('while a field has the focus', () => {
   const withKey = (key: string, modifiers: 'shift'[] = []): KeyboardShortcuts => ({
     ...DEFAULT_KEYBOARD_SHORTCUTS,

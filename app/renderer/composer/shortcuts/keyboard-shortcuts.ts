@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
+import { getShortcutKey } from '../../../shared/shortcut-key';
 import {
   getWindowStorage,
   parseStoredRecord,
@@ -22,7 +23,10 @@ export interface KeyboardShortcuts {
 }
 
 type ShortcutName = keyof KeyboardShortcuts;
-type KeyPress = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+type KeyPress = Pick<
+  KeyboardEvent,
+  'key' | 'keyCode' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'
+>;
 
 export const DEFAULT_KEYBOARD_SHORTCUTS: KeyboardShortcuts = {
   dictation: { modifiers: ['primary'], key: 'M' },
@@ -90,7 +94,7 @@ export function shortcutFromKeyEvent(
   };
   return {
     modifiers: MODIFIERS.filter((modifier) => held[modifier]),
-    key: shortcutKeyLabel(press.key),
+    key: shortcutKeyLabel(getShortcutKey(press)),
   };
 }
 
@@ -101,7 +105,8 @@ function shortcutMatchesEvent(
 ): boolean {
   const requires = (modifier: ShortcutModifier) => modifiers.includes(modifier);
   return (
-    shortcutKeyLabel(press.key) === key &&
+    // Compares the character that the key types, too, because earlier versions saved that one.
+    [getShortcutKey(press), press.key].some((pressed) => shortcutKeyLabel(pressed) === key) &&
     press.metaKey === (isMac && requires('primary')) &&
     press.ctrlKey === (requires('control') || (!isMac && requires('primary'))) &&
     press.altKey === requires('alt') &&

@@ -447,6 +447,7 @@ export class ChromiumGuest
       type,
       key,
       code,
+      keyCode,
       control: (modifiers & MODIFIERS.control) !== 0,
       shift: (modifiers & MODIFIERS.shift) !== 0,
       alt: (modifiers & MODIFIERS.alt) !== 0,

@@ -131,11 +131,12 @@ describe('registering a guest page', () => {
       'pointer',
       'scroll',
     ]);
-    const press = (key: string) =>
+    const press = (key: string, keyCode = 0) =>
       guest.isPreventedByListener('key-input', {
         type: 'keyDown',
         key,
         code: '',
+        keyCode,
         control: process.platform !== 'darwin',
         meta: process.platform === 'darwin',
         shift: false,
@@ -143,8 +144,9 @@ describe('registering a guest page', () => {
         isAutoRepeat: false,
       });
     expect([press(','), press('w'), press('a')]).toEqual([true, true, false]);
-    expect(owner.openSettings).toHaveBeenCalledOnce();
-    expect(owner.closeFocusedTab).toHaveBeenCalledOnce();
+    expect([press('б', 188), press('ц', 87), press('ф', 65)]).toEqual([true, true, false]);
+    expect(owner.openSettings).toHaveBeenCalledTimes(2);
+    expect(owner.closeFocusedTab).toHaveBeenCalledTimes(2);
   });
 
   it('is undone if the page’s process crashes, so that the tab shows an error', async () => {
