@@ -9,6 +9,7 @@ import type { PermissionSnapshot } from '../../shared/permission-prompt';
 import { UserPreferencesScope } from '../account/preferences/user-preferences';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { projection, record, snapshot, text } from '../conversation/actor/actor-records-fixture';
+import { ChatPageTransition } from '../frame/page-switcher';
 import { waitUntilClickable } from '../kit/wait-until-clickable-fixture';
 import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
@@ -209,6 +210,39 @@ it('keeps the composer visible if the user is writing when an agent requests a p
   act(() => field.blur());
   await ask('c');
   expect(screen.queryByRole('textbox')).toBeNull();
+});
+
+it('shows the composer again, with everything typed, if the user types while a permission request replaces it', async () => {
+  const { bridge } = openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [])
+      : path === '/chat/conversations/c2' && { ...CONVERSATION, id: 'c2' },
+  );
+  const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
+  const prompts = [{ requestId: 'a', correlationId: 'a', command: 'ls', choices: [choice] }];
+  const permissions = { revision: 1, prompts } as unknown as PermissionSnapshot;
+  const respond = vi.fn(() => ({ success: true as const }));
+  bridge.answer(backendChannels.getPermissionSnapshot, () => permissions);
+  bridge.answer(backendChannels.respondToPermission, respond);
+  render(
+    <ChatPageTransition chatSessionKey="c2" focusesTextFieldOnOpen placeholder="Loading">
+      {drawn({ conversationId: 'c2' })}
+    </ChatPageTransition>,
+  );
+  const button = await screen.findByRole('button', { name: 'Allow once' });
+  await waitUntilClickable(button);
+  expect(screen.queryByRole('textbox')).toBeNull();
+
+  act(() => button.focus());
+  await userEvent.keyboard('Also run it');
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  expect(field.value).toBe('Also run it');
+  expect(button.compareDocumentPosition(field)).toBe(Node.DOCUMENT_POSITION_FOLLOWING);
+  expect(respond).not.toHaveBeenCalled();
+
+  act(() => button.focus());
+  await userEvent.keyboard(' ');
+  await waitFor(() => expect(respond).toHaveBeenCalledOnce());
 });
 
 it('focuses the composer whenever a passage from the side panel is added', async () => {

@@ -1,6 +1,8 @@
-import { useState } from 'react';
+import { useContext, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
 import { isRequestFromCollaboratorOrSubagent } from '../conversation/permissions/open-question';
+import { TypeAheadContext } from '../kit/early-input';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
@@ -18,7 +20,8 @@ const isWriting = (wasComposerKept: boolean): boolean =>
 
 /**
  * Returns whether a permission request replaces the composer. If the user was writing when a request appeared, the
- * composer stays visible for this request and for those that follow immediately.
+ * composer stays visible for this request and for those that follow immediately. If the user begins to write later, the
+ * composer appears again below the request.
  */
 export function useIsComposerReplacedByPermissionRequest(
   permissionRequest: PermissionPrompt | null,
@@ -38,9 +41,18 @@ export function useIsComposerReplacedByPermissionRequest(
       keepsComposer: isNew && isWriting(lastRequest.keepsComposer),
     });
   }
-  return (
+  const isReplaced =
     permissionRequest !== null &&
     !isRequestFromCollaboratorOrSubagent(permissionRequest) &&
-    !lastRequest.keepsComposer
-  );
+    !lastRequest.keepsComposer;
+
+  const { onTypingWithoutField } = useContext(TypeAheadContext);
+  useLayoutEffect(() => {
+    if (!isReplaced) return;
+    return onTypingWithoutField(() =>
+      // Renders synchronously, because the text field must exist before the browser enters the letter.
+      flushSync(() => setLastRequest((last) => ({ ...last, keepsComposer: true }))),
+    );
+  }, [isReplaced, onTypingWithoutField]);
+  return isReplaced;
 }

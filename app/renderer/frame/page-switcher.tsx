@@ -55,6 +55,7 @@ export function ChatPageTransition({
   const typed = useRef<TypeAheadText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
+  const showField = useRef<(() => void) | null>(null);
   const [awaitedField] = useState(() => ({
     read() {
       const text = typed.current;
@@ -66,6 +67,12 @@ export function ChatPageTransition({
       focusField.current = focus;
       return () => {
         focusField.current = null;
+      };
+    },
+    onTypingWithoutField(show: () => void) {
+      showField.current = show;
+      return () => {
+        showField.current = null;
       };
     },
   }));
@@ -129,12 +136,15 @@ export function ChatPageTransition({
     if (isDrawn) keepTyped();
   }, [focusRequestNumber]);
 
-  // Moves the focus back to the message field if the user types after clicking on a button or a text.
+  // Moves the focus back to the message field if the user types after clicking on a button or a text, or while a question
+  // has replaced the field. The browser then enters the letter there, because it does so after this event.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCharacter(press) || press.defaultPrevented) return;
       const isUsed = (press.target as Element).closest(TAKES_LETTERS);
-      if (!isUsed && !document.querySelector(OPEN_SURFACE)) focusText();
+      if (isUsed || document.querySelector(OPEN_SURFACE)) return;
+      showField.current?.();
+      focusText();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);

@@ -11,12 +11,19 @@ export interface TypeAheadText {
 export const joinTypeAheadText = ({ submittedPrompts, unsubmittedText }: TypeAheadText): string =>
   [...submittedPrompts, unsubmittedText].filter(Boolean).join('\n\n');
 
-/** When a page has loaded, focuses its main text field and inserts the text that the user has already typed. */
+/**
+ * When a page has loaded, focuses its main text field and inserts the text that the user has already typed. Also moves
+ * the focus to this field when the user types elsewhere.
+ */
 export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,
   keyboard: (): 'here' | 'elsewhere' | null => null,
   onReturn:
     (_resume: () => void): (() => void) =>
+    () => {},
+  /** Registers a function that shows the field at once. It is called if the user types while the field isn't shown. */
+  onTypingWithoutField:
+    (_showField: () => void): (() => void) =>
     () => {},
 });
