@@ -8,7 +8,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { ChosenFileContents } from './chosen-file-contents';
-import { type ChosenFile, ChosenFiles, getReusableUpload } from './chosen-files';
+import { type ChosenFile, ChosenFiles, getReusableUpload, type UploadedFile } from './chosen-files';
 import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
@@ -30,6 +30,8 @@ interface ComposerFile {
 
 export interface RestoredAttachment {
   attachment: AttachmentRecord;
+  /** The ID that the file had in the composer before a restart. */
+  localId?: string;
   file?: File;
 }
 
@@ -57,7 +59,7 @@ export class AttachmentDrafts implements PromptDrafts {
     for (const [place, files] of this.chosen.list()) {
       for (const file of files) {
         const { filename, pastedText, stored } = file;
-        if (stored) this.restore(place, [stored], { isNamed: true, ...stored });
+        if (stored) this.restoreUploadedFile(place, file, stored);
         else if (pastedText === undefined) this.restoreChosenFile(place, file);
         else this.stage(place, new File([pastedText], filename), true, 'pasted-text');
       }
@@ -120,16 +122,33 @@ export class AttachmentDrafts implements PromptDrafts {
     return new File([bytes], file.name, { type: file.type });
   }
 
+  /** Reads the copy of a file that was in the composer when the window was closed, or returns null if there is none. */
+  private async readCopy(
+    localId: string,
+    { filename, size = 0, mimeType = '' }: ChosenFile,
+  ): Promise<File | null> {
+    const bytes = await this.bytes.read(localId, size);
+    return bytes && new File([bytes], filename, { type: mimeType });
+  }
+
+  /** Adds a file that was in the composer, and already uploaded, when the window was closed. */
+  private restoreUploadedFile(place: string, file: ChosenFile, upload: UploadedFile): void {
+    const restored = { attachment: upload.attachment, localId: file.localId };
+    const [item] = this.restore(place, [restored], { isNamed: true, ...upload });
+    if (!item) return;
+    // The copy is only needed to show a preview.
+    void this.readCopy(item._localId, file).then((copy) => {
+      if (copy) this.updateItem(item._localId, { _file: copy });
+    });
+  }
+
   /**
    * Adds a file that was in the composer when the window was closed. The prompt can't be sent until the file's content
    * has been read in the background.
    */
-  private restoreChosenFile(
-    place: string,
-    { filename, size = 0, mimeType = '', ...kept }: ChosenFile,
-  ): void {
+  private restoreChosenFile(place: string, file: ChosenFile): void {
     const fresh = this.createItem();
-    const { localId = fresh._localId } = kept;
+    const { filename, size = 0, mimeType, localId = fresh._localId } = file;
     const item: ComposerAttachment = {
       ...fresh,
       _localId: localId,
@@ -140,12 +159,12 @@ export class AttachmentDrafts implements PromptDrafts {
     };
     this.add(place, [item], { conversationId: null, isNamed: false });
     const read = async () => {
-      const bytes = await this.bytes.read(localId, size);
+      const copy = await this.readCopy(localId, file);
       this.updateFile(localId, { upload: null });
       this.updateItem(
         localId,
-        bytes
-          ? { _file: new File([bytes], filename, { type: mimeType }) }
+        copy
+          ? { _file: copy }
           : {
               status: 'error',
               error: `${filename} is no longer available. Attach it again.`,
@@ -175,7 +194,7 @@ export class AttachmentDrafts implements PromptDrafts {
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as ComposerFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
+      if (isSubmitted && item.attachment_id) continue;
       if (item.status === 'error' && !item._file && !item.isLost) continue;
       places.set(place, [...(places.get(place) ?? []), file]);
     }
@@ -200,8 +219,9 @@ export class AttachmentDrafts implements PromptDrafts {
     { conversationId, isNamed }: Pick<ComposerFile, 'conversationId' | 'isNamed'>,
   ): ComposerAttachment[] {
     const items = files.map(
-      ({ attachment, file }): ComposerAttachment => ({
+      ({ attachment, localId, file }): ComposerAttachment => ({
         ...this.createItem(),
+        ...(localId && { _localId: localId }),
         ...withoutMissingTime(attachment),
         status: 'ready',
         processingStatus: attachment.status,

@@ -3,7 +3,7 @@ import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import type { ComposerAttachment } from './composer-attachment';
 
 /** A file that was uploaded to the cloud service. */
-interface UploadedFile {
+export interface UploadedFile {
   conversationId: string;
   attachment: AttachmentRecord;
   isNamed?: boolean;

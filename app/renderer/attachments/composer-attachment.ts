@@ -10,8 +10,8 @@ export interface ComposerAttachment extends PromptAttachment {
   warning?: string | null;
   content_hash?: string | null;
   generation?: number | string | null;
-  /** Whether the file was created from a long pasted text, or is the screenshot of an annotated page. */
-  _source?: 'pasted-text' | 'page-mark';
+  /** Set if the file was created from a long pasted text. */
+  _source?: 'pasted-text';
   /** Whether the content was lost in a crash, so that the user has to choose the file again. */
   isLost?: boolean;
 }

@@ -101,7 +101,12 @@ const uploadTo = (
   files: ReturnType<typeof openFiles>,
   name: string,
   source?: ComposerAttachment['_source'],
-) => act(async () => files.held().upload('c1', new File(['x'], name), source));
+) =>
+  act(async () => {
+    const localId = files.held().stage(new File(['x'], name), false, source);
+    files.held().startUpload('c1', localId);
+    return localId;
+  });
 
 it('after a restart, deletes pasted text that was uploaded but never sent, and keeps other uploaded files', async () => {
   const { deleted } = playStore();

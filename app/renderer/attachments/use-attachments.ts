@@ -29,8 +29,8 @@ function attachmentOperations(drafts: AttachmentDrafts, draftKey: DraftStorageKe
       drafts.startUpload(conversationId, localId, keepsStatus),
     failStagedUpload: (localId: string, message: string) =>
       drafts.failStagedUpload(localId, message),
-    upload(conversationId: string, file: File, source?: ComposerAttachment['_source']): string {
-      const localId = stage(file, false, source);
+    upload(conversationId: string, file: File): string {
+      const localId = stage(file);
       drafts.startUpload(conversationId, localId);
       return localId;
     },

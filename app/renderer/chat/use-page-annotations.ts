@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { useLatest } from '../kit/use-latest';
@@ -27,7 +28,14 @@ function createPicker(latest: () => PageAnnotationInputs): AnnotationPicker | nu
     remove: (id) => void pills().removeContextPill(id),
     patch: (id, changes: Partial<BrowserAnnotationPill>) =>
       pills().patchBrowserAnnotation(id, changes),
-    upload: (conversationId, file) => attachments().upload(conversationId, file, 'page-mark'),
+    upload: (conversationId, file) => attachments().upload(conversationId, file),
+    async resumeUpload(localId) {
+      try {
+        attachments().startUpload(await latest().ensureConversation(), localId);
+      } catch (error) {
+        attachments().failStagedUpload(localId, getErrorMessage(error));
+      }
+    },
     removeAttachment: (localId) => attachments().remove(localId),
     ensureConversation: () => latest().ensureConversation(),
     onError: (message) => latest().showError(message),

@@ -1,9 +1,10 @@
+import { ChosenFiles } from '../attachments/chosen-files';
 import {
   addAnnotation,
   type ComposerPills,
   changeAnnotationComment,
   NO_PILLS,
-  removeScreenshotsFromContextItems,
+  removeMissingScreenshots,
 } from '../conversation/pills/composer-pills';
 import type { BrowserAnnotationPill, ContextPill } from '../conversation/pills/context-pill';
 import type { PromptDrafts } from '../services/cloud/account-query-client';
@@ -26,10 +27,15 @@ export class ContextPillDrafts implements PromptDrafts {
 
   constructor(accountId: string | null) {
     this.kept = getUnsentTexts(accountId ?? '');
+    const storedFiles = new Map(new ChosenFiles(accountId).list());
     const storedPills = this.kept
       .list('quotes')
       .map(([draftKey, text]): [string, ComposerPills] => {
-        const pills: ContextPill[] = JSON.parse(text);
+        const fileIds = (storedFiles.get(draftKey) ?? []).flatMap(({ localId, stored }) => [
+          localId,
+          stored?.attachment.attachment_id,
+        ]);
+        const pills = removeMissingScreenshots(JSON.parse(text), fileIds);
         return [draftKey, { pills, reserved: [] }];
       });
     this.places = createSnapshotStore<Places>(new Map(storedPills));
@@ -107,11 +113,7 @@ export class ContextPillDrafts implements PromptDrafts {
       annotation &&
       (addAnnotation(current, annotation) ??
         changeAnnotationComment(current, annotation.annotationId, annotation.comment));
-    const storablePills = removeScreenshotsFromContextItems(withMark ?? current.pills);
-    this.kept.write(
-      'quotes',
-      draftKey,
-      storablePills.length > 0 ? JSON.stringify(storablePills) : null,
-    );
+    const pills = withMark ?? current.pills;
+    this.kept.write('quotes', draftKey, pills.length > 0 ? JSON.stringify(pills) : null);
   }
 }

@@ -34,6 +34,7 @@ const browser = {
 };
 const removeAttachment = vi.fn();
 const onError = vi.fn();
+const resumeUpload = vi.fn(async () => {});
 const upload = vi.fn((_conversationId: string, file: File) => file.name);
 
 const start = () => {
@@ -54,6 +55,7 @@ const start = () => {
       return true;
     },
     upload,
+    resumeUpload,
     removeAttachment,
     ensureConversation: async () => 'c',
     onError,
@@ -116,6 +118,17 @@ it('removes the screenshot of a restored annotation when the annotation is remov
   picker.follow();
   await Promise.resolve();
   expect(removeAttachment).toHaveBeenCalledWith('restored');
+});
+
+it('uploads the screenshot of a restored annotation if the application was closed during the upload', () => {
+  pills = [
+    { kind: 'browser_annotation', id: 'p', annotationId: 'a', attachmentLocalId: 'restored' },
+  ] as ContextPill[];
+  files = [{ _localId: 'restored', status: 'ready' } as ComposerAttachment];
+  start().follow();
+  expect(resumeUpload).toHaveBeenCalledWith('restored');
+  expect(only()).toMatchObject({ attachmentLocalId: 'restored' });
+  expect(only().warning).toBeUndefined();
 });
 
 it('keeps an annotation with a warning if its screenshot is invalid or fails to upload', async () => {

@@ -34,6 +34,8 @@ interface AnnotationPickerInputs {
   /** Changes a context item. Returns false if the changed item would exceed the limit for context. */
   patch(pillId: string, changes: Partial<BrowserAnnotationPill>): boolean;
   upload(conversationId: string, file: File): string;
+  /** Uploads a file whose upload hadn't finished when the application was closed. */
+  resumeUpload(localId: string): Promise<void>;
   removeAttachment(localId: string): void;
   ensureConversation(): Promise<string>;
   onError(message: string): void;
@@ -235,6 +237,10 @@ export class AnnotationPicker {
       return;
     }
     if (!file || file.status === 'uploading') return;
+    if (file.status === 'ready' && !file.attachment_id) {
+      void this.inputs.resumeUpload(localId);
+      return;
+    }
     const id = file.status === 'ready' ? file.attachment_id : undefined;
     if (id && id === pill.screenshotAttachmentId) return;
     if (

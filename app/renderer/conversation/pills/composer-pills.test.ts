@@ -4,7 +4,7 @@ import {
   addSelectedText,
   type ComposerPills,
   changeAnnotationComment,
-  removeScreenshotsFromContextItems,
+  removeMissingScreenshots,
   updateCommentOnSelectedText,
 } from './composer-pills';
 import type { BrowserAnnotationPill, ContextPill, SelectedTextPill } from './context-pill';
@@ -102,11 +102,14 @@ describe('an annotation on a page', () => {
     });
   });
 
-  it('is stored with its comment, but without its screenshot', () => {
-    const seen = { attachmentLocalId: 'file', screenshotAttachmentId: `att_${'0'.repeat(32)}` };
+  it('is restored with its comment, and with its screenshot if that is still available', () => {
+    const screenshotAttachmentId = `att_${'0'.repeat(32)}`;
     const marked = { ...mark('1'), comment: 'Make it green' };
-    expect(removeScreenshotsFromContextItems([{ ...marked, ...seen }])).toEqual([
+    const complete = { ...marked, attachmentLocalId: 'file', screenshotAttachmentId };
+    expect(removeMissingScreenshots([complete], ['other', undefined])).toEqual([
       { ...marked, warning: 'upload_failed' },
     ]);
+    expect(removeMissingScreenshots([complete], ['file'])).toEqual([complete]);
+    expect(removeMissingScreenshots([complete], [screenshotAttachmentId])).toEqual([complete]);
   });
 });

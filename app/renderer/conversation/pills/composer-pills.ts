@@ -32,13 +32,20 @@ const listAll = ({ pills, reserved }: ComposerPills): ContextPill[] => [
   ...pills,
   ...reserved.flat(),
 ];
-/** Returns the context items in the form in which they are stored on this device, without screenshots. */
-export const removeScreenshotsFromContextItems = (
+
+/**
+ * Removes the screenshots that aren't available after a restart from the context items. `fileIds` contains the local IDs
+ * and the attachment IDs of the files that are.
+ */
+export const removeMissingScreenshots = (
   contextItems: readonly ContextPill[],
+  fileIds: readonly (string | undefined)[],
 ): ContextPill[] =>
   contextItems.map((pill) => {
     if (!isAnnotation(pill)) return pill;
     const { attachmentLocalId, screenshotAttachmentId, ...mark } = pill;
+    const ids = [attachmentLocalId, screenshotAttachmentId];
+    if (ids.some((id) => id !== undefined && fileIds.includes(id))) return pill;
     return { ...mark, warning: mark.warning ?? 'upload_failed' };
   });
 

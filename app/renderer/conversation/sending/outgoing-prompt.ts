@@ -6,7 +6,7 @@ import {
   removeCommandIdFromDraftKey,
   removeProjectIdFromDraftKey,
 } from '../../services/navigation/chat-session-key';
-import { removeScreenshotsFromContextItems } from '../pills/composer-pills';
+import { removeMissingScreenshots } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
 import type { PendingSubmission } from '../thread/pending-submissions';
 import { removeMarkdownEscapes } from './literal-marks';
@@ -108,7 +108,7 @@ function restoreQuotes(
   draftKey: string,
   unsentTexts: UnsentTexts,
 ): void {
-  const quotes = removeScreenshotsFromContextItems(parseContextPills(metadata.context_pills) ?? []);
+  const quotes = removeMissingScreenshots(parseContextPills(metadata.context_pills) ?? [], []);
   if (quotes.length === 0) return;
   const added = JSON.parse(unsentTexts.read('quotes', draftKey) ?? '[]');
   unsentTexts.write('quotes', draftKey, JSON.stringify([...quotes, ...added]));
