@@ -10,10 +10,17 @@ export function useFindInChat(selectedProjectId: string | null) {
   const projectId = selectedProjectId ?? WITHOUT_PROJECT;
   const [viewportChannel] = useState(() => createSnapshotStore<FindViewport | null>(null));
   const [openIn, setOpenIn] = useState<string | null>(null);
+  const [openingCount, setOpeningCount] = useState(0);
   if (openIn !== null && openIn !== projectId) setOpenIn(null);
   const findBarProps: Omit<FindBarProps, 'viewport'> = {
     isOpen: openIn === projectId,
+    focusRequestKey: openingCount,
     onClose: () => setOpenIn(null),
   };
-  return { viewportChannel, findBarProps, openFindBar: () => setOpenIn(projectId) };
+  /** Opens the find bar, or moves the focus to it if it is already open. */
+  const openFindBar = () => {
+    setOpenIn(projectId);
+    setOpeningCount((count) => count + 1);
+  };
+  return { viewportChannel, findBarProps, openFindBar };
 }

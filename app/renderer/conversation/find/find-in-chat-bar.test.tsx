@@ -57,6 +57,22 @@ it('the find bar searches after a pause in typing, and says when there are no ma
   await vi.waitFor(() => expect(count()).toBe(''));
 });
 
+it('the text field of the open find bar gets the focus again on request, with its text selected', async () => {
+  cleanup();
+  const message = document.body.appendChild(document.createElement('textarea'));
+  const bar = (focusRequestKey: number) => (
+    <FindInChatBar isOpen {...{ focusRequestKey, onClose, viewport }} />
+  );
+  const { rerender } = render(bar(1));
+  const input = await findFocusedInput();
+  await userEvent.type(input, 'word');
+  message.focus();
+  rerender(bar(2));
+  await findFocusedInput();
+  await userEvent.keyboard('b');
+  expect(input).toHaveProperty('value', 'b');
+});
+
 it('the find bar returns the focus to the previous element when it closes', async () => {
   cleanup();
   const before = document.body.appendChild(document.createElement('textarea'));

@@ -20,7 +20,7 @@ function countText(result: SearchResult): string {
   return `${result.current + 1} / ${count}${result.reading === 'failed' ? '+' : ''}`;
 }
 
-function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
+function OpenFindBar({ focusRequestKey, onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const [typed, setTyped] = useState('');
   const input = useRef<HTMLInputElement>(null);
   const text = typed.trim();
@@ -28,17 +28,21 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
 
   useEffect(() => {
     const before = document.activeElement;
-    const frame = requestAnimationFrame(() => {
-      input.current?.focus();
-      input.current?.select();
-    });
     return () => {
-      cancelAnimationFrame(frame);
       clearHighlights();
       const isLost = document.activeElement === document.body;
       if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, []);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must run again on each request
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      input.current?.focus();
+      input.current?.select();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [focusRequestKey]);
 
   const step = (direction: 1 | -1) => {
     stepBy(direction);

@@ -25,6 +25,8 @@ export interface FindViewport {
 
 export interface FindBarProps {
   isOpen: boolean;
+  /** Each new value moves the focus to the text field of the open bar. */
+  focusRequestKey?: number;
   onClose(): void;
   viewport: FindViewport | null;
 }
