@@ -56,12 +56,12 @@ export function useSidePanel(
   const [openedChats] = useState(() => createSnapshotStore(0));
   /** Opens a chat that the user has selected in the sidebar or the search, and focuses its message field. */
   const selectConversation = (chat: Conversation) => {
-    rail.setFullscreen(false);
+    rail.endFullscreenBeforeOpening(chat.project_id);
     openedChats.publish((count) => count + 1);
     actions.selectConversation(chat);
   };
   const startConversationIn = (project: Project | null) => {
-    rail.setFullscreen(false);
+    rail.endFullscreenBeforeOpening(project?.id ?? null);
     actions.startConversation(project);
   };
   return {

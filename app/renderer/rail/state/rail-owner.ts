@@ -112,6 +112,12 @@ export class SidePanelStore {
     writeStoredText(this.storage, key, isFullscreen ? '1' : '0');
   };
 
+  /** Ends full screen for the project on screen, and for the project that is about to be opened. */
+  endFullscreenBeforeOpening(projectId: string | null): void {
+    this.setFullscreen(false);
+    writeStoredText(this.storage, fullscreenKey(projectId), '0');
+  }
+
   private writeNow = (): void => {
     if (this.pendingWrite === undefined) return;
     clearTimeout(this.pendingWrite);

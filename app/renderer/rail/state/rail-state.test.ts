@@ -186,7 +186,7 @@ describe('the side panel of each chat', () => {
     expect(describeTabs(owner.current.rail)).toBe('files*');
   });
 
-  it('opens in full screen if it was last used that way in the project', () => {
+  it('opens in full screen if it was last used that way in the project, unless the user has chosen a chat', () => {
     const texts = new Map<string, string>();
     const owner = new SidePanelStore({
       getItem: (key) => texts.get(key) ?? null,
@@ -200,5 +200,9 @@ describe('the side panel of each chat', () => {
     expect(fills('p1')).toBe(false);
     owner.setFullscreen(true);
     expect([fills('p2'), fills('p1'), fills('p2')]).toEqual([false, true, false]);
+
+    // The user opens a chat of the project from another one, for example from the search.
+    owner.endFullscreenBeforeOpening('p1');
+    expect(fills('p1')).toBe(false);
   });
 });
