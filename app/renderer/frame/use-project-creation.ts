@@ -9,7 +9,7 @@ import { useGetDefaultChatSettings } from './use-new-chat-defaults';
 
 /**
  * Returns a function that creates a project from a folder, opens it, and then opens its first chat. The chat isn't
- * opened if the user has opened something else in the meantime.
+ * opened if the user has opened another page or chat in the meantime, or has sent a prompt.
  */
 export function useProjectCreation(
   selectionStore: SelectionStore,
@@ -25,9 +25,15 @@ export function useProjectCreation(
       invalidateSidebar,
       openProject(project) {
         tabsOwner.selectProjectInActiveTab(project);
-        const { sessionKey } = selectionStore.current;
-        const isProjectStillOpen = () => selectionStore.current.sessionKey === sessionKey;
-        return isProjectStillOpen;
+        const { page, conversationId, sessionKey } = selectionStore.current;
+        return () => {
+          const { current } = selectionStore;
+          return (
+            current.page === page &&
+            current.conversationId === conversationId &&
+            current.sessionKey === sessionKey
+          );
+        };
       },
       openConversation(conversation) {
         selectConversation(conversation);

@@ -100,7 +100,8 @@ it('reuses the setup chat that the service created in an earlier attempt', async
   expect(localStorage.getItem('vostrel.unfinished-setup.ada')).toBeNull();
 });
 
-it('creates the GitHub repository of a new project, and shows the error if that fails', async () => {
+it('creates the GitHub repository of a new project, and shows the error if that fails, wherever the user is', async () => {
+  isUserStillThere = false;
   const kept = { ...project, source_provider: 'github' };
   vi.spyOn(cloudApi, 'createProject').mockResolvedValue(kept as never);
   bridge.getProjectCheckoutRegistration.mockResolvedValue({

@@ -72,7 +72,7 @@ export async function createProject(
       const step = await createRepositoryAfterProjectCreation(project, localPath);
       project = step.project;
       await writeProjectQuery(client, project);
-      if (step.message && isStillThere()) showAlert(step.message);
+      if (step.message) showAlert(step.message);
     }
     if (!setupDevEnvironment) return project;
     const conversation = await findOrCreateSetupChat(
