@@ -1,4 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { AppWindow } from 'lucide-react';
+import type { ComponentProps } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
 import { useSidebarMenus } from '../open-menu';
@@ -13,7 +15,11 @@ const projects = Array.from({ length: 40 }, (_, place) => ({
 
 const noop = () => {};
 
-function Selector({ listed = projects, onSelectProject = noop }) {
+function Selector({
+  listed = projects,
+  onSelectProject = noop,
+  ...props
+}: Partial<ComponentProps<typeof ProjectSelectorPanel>> & { listed?: Project[] }) {
   return (
     <ProjectSelectorPanel
       isOpen
@@ -30,6 +36,7 @@ function Selector({ listed = projects, onSelectProject = noop }) {
       onOpenProjectTab={noop}
       onStartNewProject={noop}
       onOpenExistingFolder={noop}
+      {...props}
     />
   );
 }
@@ -46,6 +53,18 @@ it('the project search also finds projects whose entries haven’t been rendered
   expect(onSelectProject.mock.calls).toEqual([[projects[39]]]);
   await screen.findByText('Project 39');
   expect(screen.getAllByText(/^Project \d+$/)).toHaveLength(projects.length);
+});
+
+it('opening a project as a new tab from its menu closes the project selector', async () => {
+  const [onClose, onOpenProjectTab] = [vi.fn(), vi.fn()];
+  const shop = { id: 'a', name: 'Shop' } as Project;
+  const openAsTab = { id: 'tab', label: 'Open as new tab', icon: AppWindow, run: noop };
+  const selector = { listed: [shop], menuProject: shop, selectorActions: [openAsTab] };
+  render(<Selector {...selector} {...{ onClose, onOpenProjectTab }} />);
+  fireEvent.click(screen.getByRole('menuitem', { name: 'More options for Shop' }));
+  fireEvent.click(await screen.findByText('Open as new tab'));
+  expect(onClose).toHaveBeenCalledOnce();
+  expect(onOpenProjectTab).toHaveBeenCalledExactlyOnceWith(shop);
 });
 
 it('projects with the same name are listed with their parent folders', () => {

@@ -86,6 +86,10 @@ function Choices({
     onClose();
     onOpenProjectTab(project);
   });
+  // Opening a tab from a project's menu also closes this panel.
+  const actions = selectorActions.map((action) =>
+    action.id === 'tab' ? { ...action, run: openTab } : action,
+  );
   const toggleOptions = useLatestCallback(({ id }: Project, button: HTMLElement) =>
     toggleMenu('listed-project', id, button),
   );
@@ -126,7 +130,7 @@ function Choices({
       <ActionMenu
         subject={openMenu?.kind === 'listed-project' ? menuProject : null}
         anchor={openMenu?.anchor ?? null}
-        actions={selectorActions}
+        actions={actions}
         placement="right-start"
         label={`Options for ${menuProject?.name}`}
         onClose={closeMenu}
