@@ -286,6 +286,25 @@ it('the sidebar loads its chats again automatically after it had to show a saved
   stop();
 });
 
+it('the sidebar stops loading its lists again once only the list of a removed project has an error', async () => {
+  const [kept, removed] = [await newProject(1), await newProject(1)];
+  const { data, loadProjects, refreshSidebar, group } = open(kept.id);
+  await loadProjects({ fresh: true });
+  interceptRequest = () => createServiceResponse({}, 500);
+  await refreshSidebar([removed.id]);
+  interceptRequest = () => undefined;
+  await host.json('DELETE', `/projects/${removed.id}`);
+  await loadProjects({ fresh: true });
+  expect(group(removed.id)?.error).toBeTruthy();
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const stop = data.follow();
+  await refreshSidebar([kept.id]);
+  expect(vi.getTimerCount()).toBe(0);
+  stop();
+  vi.useRealTimers();
+});
+
 it('the sidebar loads its projects and chats again automatically after an error', async () => {
   const { id, chats } = await newProject(2);
   const { data, idsOf } = open(id);

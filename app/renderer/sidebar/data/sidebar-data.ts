@@ -128,8 +128,10 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   const retries = createThrottle(RETRY_DELAY_MS, readEverything);
   const retryAfterFailure = () => {
     const { projectsLoadFailed } = projects.getSnapshot();
-    const lists = Object.values(sections.getSnapshot().sections);
-    if (projectsLoadFailed || lists.some(({ error }) => error)) retries.ask();
+    const lists = sections.getSnapshot().sections;
+    // Only checks the lists that would be loaded again. The list of a removed project would keep its error forever.
+    const hasFailedList = ['pinned', ...groups()].some((key) => lists[key]?.error);
+    if (projectsLoadFailed || hasFailedList) retries.ask();
   };
 
   return {
