@@ -15,6 +15,7 @@ import { SearchHistoryBar } from '../transcript/scrolling/search-history-bar';
 import { ChatAlertList } from './chat-alert-list';
 import { type AlertSources, type AttachmentProblem, buildChatAlerts } from './chat-alerts';
 import type { ChatPageProps } from './chat-page-props';
+import { ConnectionInterruptedNotice } from './connection-interrupted-notice';
 import { MissingProviderNotice } from './missing-provider-notice';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { TurnStatusRow } from './turn-status/turn-status-row';
@@ -139,6 +140,11 @@ export function ChatControls(props: ChatControlsProps) {
           pendingTurn={session.pendingTurn}
           onStop={thread.stoppableCommandId ? () => void chat.handleCancel() : undefined}
         />
+      )}
+      {page.isPanelFullscreen && props.access.turnConnectionInterrupted && (
+        <div className="turn-status-row__summary">
+          <ConnectionInterruptedNotice />
+        </div>
       )}
       <ComposerTray
         queuedMessages={thread.queuedMessages}

@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../bridge/fake-bridge';
@@ -243,6 +243,22 @@ it('shows the composer again, with everything typed, if the user types while a p
   act(() => button.focus());
   await userEvent.keyboard(' ');
   await waitFor(() => expect(respond).toHaveBeenCalledOnce());
+});
+
+it('says that the connection is interrupted next to the message field if the side panel covers the transcript', async () => {
+  const running = record('t', { state: 'processing', execution_sequence: 1 });
+  const control = { phase: 'running', active_command_id: 't' } as const;
+  const { bridge } = openWindow(({ path }) =>
+    path.includes('/projection')
+      ? projection(1, [running], { control })
+      : path === '/chat/conversations/c1' && CONVERSATION,
+  );
+  render(drawn({ conversationId: 'c1', isPanelFullscreen: true }));
+  await screen.findByText(/^Working for/);
+  const controls = document.querySelector<HTMLElement>('.chat-controls') as HTMLElement;
+  expect(within(controls).queryByText(/^Connection interrupted/)).toBeNull();
+  await act(async () => bridge.emit(backendChannels.onDisconnect));
+  await within(controls).findByText(/^Connection interrupted/);
 });
 
 it('focuses the composer whenever a passage from the side panel is added', async () => {

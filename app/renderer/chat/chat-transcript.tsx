@@ -2,12 +2,13 @@ import { ArrowDown, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useCallback } from 'react';
 import { withLatestAnswerText } from '../conversation/rows/answer-text-changes';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
-import { Icon, WorkingIndicator } from '../kit';
+import { Icon } from '../kit';
 import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';
 import { ChatMessageList } from '../transcript/scrolling/chat-message-list';
 import { ConversationMinimap } from '../transcript/scrolling/conversation-minimap';
 import { useIsViewportReady } from '../transcript/scrolling/use-chat-viewport';
 import { ChatFetchStatus } from './chat-fetch-status';
+import { ConnectionInterruptedNotice } from './connection-interrupted-notice';
 import type { ChatSession } from './use-chat-session';
 
 interface ChatTranscriptProps {
@@ -84,9 +85,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
           />
           {props.footer}
           {props.isLoadingTurnMessages && <ChatFetchStatus />}
-          {props.isConnectionInterrupted && (
-            <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />
-          )}
+          {props.isConnectionInterrupted && <ConnectionInterruptedNotice />}
         </div>
       </section>
       {!landing && isViewportReady && (
