@@ -1,11 +1,18 @@
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { isFocusBeingRestored } from '../kit/focus-place';
 
-const LEAVE_MS = 100;
+interface HoverPopoverOptions {
+  openDelayMs?: number;
+  closeDelayMs?: number;
+}
 
 /**
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
-export function useHoverPopover(staysOpenOnPointerLeave: boolean) {
+export function useHoverPopover(
+  staysOpenOnPointerLeave: boolean,
+  { openDelayMs = 0, closeDelayMs = 100 }: HoverPopoverOptions = {},
+) {
   // `isPinned` is true if a click opened the popover, and false if hovering did. It keeps its value after closing,
   // because `leaveFocus` then reads it to decide whether to move the focus.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
@@ -15,18 +22,21 @@ export function useHoverPopover(staysOpenOnPointerLeave: boolean) {
   useEffect(() => () => window.clearTimeout(timer.current), []);
 
   const stay = () => window.clearTimeout(timer.current);
+  const open = () =>
+    setState((current) => (current.isOpen ? current : { isOpen: true, isPinned: false }));
   const leave = () => {
     stay();
     timer.current = window.setTimeout(() => {
       const focused = document.activeElement;
       if (chip.current?.contains(focused) || surface.current?.contains(focused)) return;
       setState((current) => (current.isPinned ? current : { isOpen: false, isPinned: false }));
-    }, LEAVE_MS);
+    }, closeDelayMs);
   };
   const hover = {
     onPointerEnter: () => {
       stay();
-      setState((current) => (current.isOpen ? current : { isOpen: true, isPinned: false }));
+      if (openDelayMs === 0) open();
+      else timer.current = window.setTimeout(open, openDelayMs);
     },
     onPointerLeave: staysOpenOnPointerLeave ? stay : leave,
   };
@@ -56,6 +66,24 @@ export function useHoverPopover(staysOpenOnPointerLeave: boolean) {
       if (!isOpen || isPinned) return;
       event.preventDefault();
       setState({ isOpen, isPinned: true });
+    },
+    /** Event handlers for a trigger that opens the popover as soon as it has the focus. */
+    focusTrigger: {
+      onFocus() {
+        stay();
+        if (!isFocusBeingRestored()) open();
+      },
+      onClick(event: MouseEvent) {
+        event.preventDefault();
+        open();
+      },
+      /** Moves the focus into the popover, so that a long text can be scrolled with the keyboard. */
+      onKeyDown(event: KeyboardEvent) {
+        if (event.key !== 'Tab' || event.shiftKey || !isOpen) return;
+        event.preventDefault();
+        setState({ isOpen, isPinned: true });
+        surface.current?.focus();
+      },
     },
   };
 }

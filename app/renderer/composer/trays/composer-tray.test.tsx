@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { selectedTextPillFrom } from '../../conversation/pills/selected-text-pill';
 import type { QueuedMessageView, TodoPlan } from '../../conversation/thread/chat-thread';
 import { ComposerTray } from './composer-tray';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
@@ -10,6 +11,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 const queued = (id: string, changes: Partial<QueuedMessageView> = {}): QueuedMessageView => ({
@@ -107,6 +109,41 @@ it('hides a plan a moment after it was finished, and never shows a plan that was
 
   view.rerender(tray({ plan: plan(2, { revisionKey: 'r3' }), planProvenance: 'history' }));
   expect(isShown()).toBe(false);
+});
+
+it('shows the quotes of a queued message after the pointer has rested on the button, or once the button has the focus', () => {
+  vi.stubGlobal('CSS', { escape: String });
+  const passage = { text: 'Large disks', blockId: 'b', sourceKind: 'assistant_markdown' } as const;
+  const contextPills = [selectedTextPillFrom(passage, 'm')];
+  render(
+    tray({ queuedMessages: [queued('a', { contextPills, submittedContextPills: contextPills })] }),
+  );
+  const button = screen.getByRole('button', { name: 'View quoted text' });
+  const wait = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+  const isOpen = () => screen.queryByText('Large disks') !== null;
+
+  fireEvent.pointerEnter(button);
+  wait(200);
+  fireEvent.pointerLeave(button);
+  wait(1000);
+  expect(isOpen()).toBe(false);
+  fireEvent.pointerEnter(button);
+  wait(250);
+  expect(isOpen()).toBe(true);
+  fireEvent.pointerLeave(button);
+  wait(150);
+  expect(isOpen()).toBe(false);
+
+  act(() => button.focus());
+  expect(isOpen()).toBe(true);
+  fireEvent.click(button);
+  expect(isOpen()).toBe(true);
+  fireEvent.keyDown(button, { key: 'Tab' });
+  expect(screen.getByRole('dialog').contains(document.activeElement)).toBe(true);
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+  wait(1000);
+  expect(document.activeElement).toBe(button);
+  expect(isOpen()).toBe(false);
 });
 
 it('summarizes the attachments of a queued message', () => {

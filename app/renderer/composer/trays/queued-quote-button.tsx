@@ -7,7 +7,7 @@ import '../../quotes/annotations.css';
 
 /** A button that shows the passages quoted in a queued message. */
 export function QueuedQuoteButton({ quotes }: { quotes: readonly SelectedTextPill[] }) {
-  const popover = useHoverPopover(false);
+  const popover = useHoverPopover(false, { openDelayMs: 250, closeDelayMs: 150 });
   if (quotes.length === 0) return null;
   const isOne = quotes.length === 1;
   return (
@@ -18,7 +18,7 @@ export function QueuedQuoteButton({ quotes }: { quotes: readonly SelectedTextPil
             <button
               type="button"
               aria-label={isOne ? 'View quoted text' : `View ${quotes.length} quoted excerpts`}
-              onClick={popover.onTriggerClick}
+              {...popover.focusTrigger}
             >
               <Icon icon={TextQuote} size={16} />
             </button>
