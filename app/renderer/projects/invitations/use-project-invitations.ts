@@ -1,7 +1,8 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from '../../kit';
 import { useLatestCallback } from '../../kit/use-latest-callback';
+import { isFailing } from '../../services/cloud/account-query-client';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
@@ -32,19 +33,26 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
   const [isRefreshing, setIsRefreshing] = useState(false);
-  const {
-    data,
-    isError,
-    isPending: isFirst,
-  } = useQuery({
+  const query = useQuery({
     queryKey: QUERY_KEY,
     queryFn: cloudApi.listProjectInvitationNotifications,
     refetchInterval: REFRESH_MS,
     retry: false,
   });
 
+  /** Whether something has changed since the running request began, so that its answer may be outdated. */
+  const isOutdated = useRef(false);
+  const { isFetching } = query;
   useEffect(() => {
-    const reload = () => void client.invalidateQueries({ queryKey: QUERY_KEY });
+    if (isFetching || !isOutdated.current) return;
+    isOutdated.current = false;
+    void client.invalidateQueries({ queryKey: QUERY_KEY });
+  }, [client, isFetching]);
+  useEffect(() => {
+    const reload = () => {
+      if (client.isFetching({ queryKey: QUERY_KEY })) isOutdated.current = true;
+      else void client.invalidateQueries({ queryKey: QUERY_KEY });
+    };
     window.addEventListener('focus', reload);
     userRealtimeChannel.on('projectAccessChanged', reload);
     userRealtimeChannel.on('reconcileRequired', reload);
@@ -98,11 +106,12 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     }
   };
 
+  const hasFailed = isFailing(query);
   return {
-    invitations: data ?? [],
-    error: error ?? (isError ? 'Could not refresh invitations. Please retry.' : null),
+    invitations: query.data ?? [],
+    error: error ?? (hasFailed ? 'Could not refresh invitations. Please retry.' : null),
     busy,
-    loading: isFirst || isRefreshing,
+    loading: (query.isPending && !hasFailed) || isRefreshing,
     refresh,
     act,
   };
