@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import { isFocusBeingRestored } from '../kit/focus-place';
 
 interface HoverPopoverOptions {
@@ -35,7 +35,7 @@ export function useHoverPopover(
   const hover = {
     onPointerEnter: () => {
       stay();
-      if (openDelayMs === 0) open();
+      if (isOpen || openDelayMs === 0) open();
       else timer.current = window.setTimeout(open, openDelayMs);
     },
     onPointerLeave: staysOpenOnPointerLeave ? stay : leave,
@@ -75,12 +75,9 @@ export function useHoverPopover(
       },
       onClick(event: MouseEvent) {
         event.preventDefault();
-        open();
-      },
-      /** Moves the focus into the popover, so that a long text can be scrolled with the keyboard. */
-      onKeyDown(event: KeyboardEvent) {
-        if (event.key !== 'Tab' || event.shiftKey || !isOpen) return;
-        event.preventDefault();
+        const isKeyPress = event.detail === 0;
+        if (!isOpen || !isKeyPress) return open();
+        // Moves the focus into the popover, so that a long text can be scrolled with the keyboard.
         setState({ isOpen, isPinned: true });
         surface.current?.focus();
       },

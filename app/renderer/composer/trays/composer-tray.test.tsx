@@ -136,9 +136,11 @@ it('shows the quotes of a queued message after the pointer has rested on the but
 
   act(() => button.focus());
   expect(isOpen()).toBe(true);
-  fireEvent.click(button);
+  fireEvent.click(button, { detail: 1 });
   expect(isOpen()).toBe(true);
-  fireEvent.keyDown(button, { key: 'Tab' });
+  expect(document.activeElement).toBe(button);
+  // A click without `detail` is a press of Enter or Space.
+  fireEvent.click(button);
   expect(screen.getByRole('dialog').contains(document.activeElement)).toBe(true);
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
   wait(1000);
