@@ -143,7 +143,7 @@ export function ChatPageTransition({
       if (!isCharacter(press) || press.defaultPrevented) return;
       const isUsed = (press.target as Element).closest(TAKES_LETTERS);
       if (isUsed || document.querySelector(OPEN_SURFACE)) return;
-      showField.current?.();
+      if (!typeAheadField.current) showField.current?.();
       focusText();
     };
     document.addEventListener('keydown', onKeyDown);

@@ -34,18 +34,18 @@ const listAll = ({ pills, reserved }: ComposerPills): ContextPill[] => [
 ];
 
 /**
- * Removes the screenshots that aren't available after a restart from the context items. `fileIds` contains the local IDs
- * and the attachment IDs of the files that are.
+ * Removes the screenshots that could not be restored after a restart from the context items. `restoredFileIds` contains
+ * the local IDs and the attachment IDs of the files that could be restored.
  */
 export const removeMissingScreenshots = (
   contextItems: readonly ContextPill[],
-  fileIds: readonly (string | undefined)[],
+  restoredFileIds: readonly (string | undefined)[],
 ): ContextPill[] =>
   contextItems.map((pill) => {
     if (!isAnnotation(pill)) return pill;
     const { attachmentLocalId, screenshotAttachmentId, ...mark } = pill;
     const ids = [attachmentLocalId, screenshotAttachmentId];
-    if (ids.some((id) => id !== undefined && fileIds.includes(id))) return pill;
+    if (ids.some((id) => id !== undefined && restoredFileIds.includes(id))) return pill;
     return { ...mark, warning: mark.warning ?? 'upload_failed' };
   });
 
