@@ -3,8 +3,8 @@ const COMMA_KEY_CODE = 188;
 
 /**
  * Returns the character that identifies a shortcut, with letters in upper case. If the keyboard layout has no Latin
- * letters, this is the character that the key has on an English keyboard. Other layouts, such as AZERTY and Dvorak, keep
- * their own letters, because the browser's key codes follow them. Keys such as Escape return their name.
+ * letters, this is the character that the key has on an English keyboard. Other layouts, such as AZERTY and Dvorak,
+ * keep their own letters, because the browser's key codes follow them. Returns the name of keys such as Escape.
  */
 export function getShortcutKey({ key, keyCode }: { key: string; keyCode: number }): string {
   const character = String.fromCharCode(keyCode);

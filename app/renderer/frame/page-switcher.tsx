@@ -136,8 +136,8 @@ export function ChatPageTransition({
     if (isDrawn) keepTyped();
   }, [focusRequestNumber]);
 
-  // Moves the focus back to the message field if the user types after clicking on a button or a text, or while a question
-  // has replaced the field. The browser then enters the letter there, because it does so after this event.
+  // Moves the focus back to the message field if the user types after clicking on a button or a text, or while a
+  // question has replaced the field. The browser then enters the letter there, because it does so after this event.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCharacter(press) || press.defaultPrevented) return;
