@@ -9,7 +9,7 @@ import {
 } from '../../../../../base/node/git';
 import type { PinnedRemote } from '../custody/pinned-remote';
 import { recordBranchToPull } from '../merged-work/pending-updates';
-import type { GitIdentity } from '../publishing/commit';
+import { findAuthorOptionsForCommit, type GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { getRewrittenBranchMessage } from '../publishing/replaced-commit';
 import { findUnmergedCommits } from '../workspace/own-work/changed-lines';
@@ -41,7 +41,7 @@ export interface DeploymentMerge {
   host: 'GitHub' | 'Vostrel Git';
   /** The environment for commands that access the remote. Without it, git uses the user's own credentials. */
   env?: NodeJS.ProcessEnv;
-  /** Returns the author for a merge commit. */
+  /** Returns the author for a merge commit in case git's settings don't name one. */
   identity(): Promise<GitIdentity>;
   signal?: AbortSignal;
 }
@@ -72,14 +72,8 @@ class CommitMerger {
     if (await this.contains(ours, theirs)) return ours;
 
     const { root, identity } = this.promotion;
-    const { name, email } = await identity();
-    const env = {
-      ...isolatedFromInheritedRepository(),
-      GIT_AUTHOR_NAME: name,
-      GIT_AUTHOR_EMAIL: email,
-      GIT_COMMITTER_NAME: name,
-      GIT_COMMITTER_EMAIL: email,
-    };
+    const author = await findAuthorOptionsForCommit(root, { resolveIdentity: identity });
+    const env = isolatedFromInheritedRepository();
     const repository = await getRepositoryForMerge(root, env);
     const merged = await mergeTrees(repository, {
       base: ours,
@@ -87,8 +81,8 @@ class CommitMerger {
       lastSquashMergedCommit: known,
     });
     if ('conflicts' in merged) return null;
-    const parents = ['-p', ours, '-p', theirs];
-    return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });
+    const commit = ['commit-tree', merged.tree, '-p', ours, '-p', theirs, '-m', message];
+    return runGit([...(author ?? []), ...commit], root, { env });
   }
 }
 
@@ -192,7 +186,14 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   const merging = new CommitMerger(deploymentMerge);
   const remoteCommit = await fetchBranch(deploymentMerge);
   const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
-  if (host === 'GitHub' && remoteCommit) {
+  if (host === 'GitHub') {
+    // Creating the branch on GitHub would push the whole local branch, which the user hasn't agreed to.
+    if (!remoteCommit) {
+      throw new WorktreePromotionError(
+        'DEPLOYMENT_BRANCH_MISSING',
+        'The connected repository does not have a main or master branch to deploy.',
+      );
+    }
     await assertNoUnpushedCommits(merging, deploymentMerge, localCommit);
   }
   // Merges the local branch into the remote branch first. The published commit is then merged into the resulting

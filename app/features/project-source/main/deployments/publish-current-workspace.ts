@@ -31,7 +31,7 @@ import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import { createPublishPlan, hasPublishableAppBeforeBuild } from './publish-plan';
+import { createPublishPlan, findMergeTarget, hasPublishableAppBeforeBuild } from './publish-plan';
 import { chooseGitHostForProject, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
@@ -83,10 +83,10 @@ async function publish(
     'Another worktree for this project is already publishing. Wait for it to finish.';
   return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
-    await hasPublishableAppBeforeBuild(workspace);
-    assertCurrent();
     const sourceProvider = await chooseGitHostForProject(project, options);
     const isManaged = sourceProvider === 'vostrel';
+    await hasPublishableAppBeforeBuild(workspace, () => findMergeTarget(workspace, !isManaged));
+    assertCurrent();
     const consent = { isSent: async () => !isManaged, hasUserApprovedPush: true };
     const refusal = await checkConsentToPushUserCommits(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);

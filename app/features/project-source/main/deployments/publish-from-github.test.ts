@@ -10,7 +10,6 @@ import {
   type TestService,
 } from '../../../../../local/cloud/test-service';
 import { GitHub, isGhInstalled } from '../../../../../tests/github/github';
-import type { PullRequestInfo } from '../../contract/pull-requests';
 import { createGitHubCommands } from '../custody/github/github-commands';
 import { registerGithubSyncRepository } from '../github-sync/register-synced-repository';
 import { commitFile, makeRepository, setGitIdentity } from '../project-fixture';
@@ -38,14 +37,16 @@ afterAll(async () => {
   await removeFolderWithRetries(home);
 });
 
-it("publishing to GitHub merges the chat's branch into the repository's main branch", async () => {
-  const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
+/** Creates a project, and a chat with its worktree. The chat starts on the branch that is checked out. */
+async function openProject(name: string, prepare?: (folder: string) => Promise<void>) {
+  const [folder, chat] = [join(home, name), join(`${home}/${name}-vostrel-worktrees`, 'idea')];
   await mkdir(folder);
   await makeRepository(folder);
+  await prepare?.(folder);
   const git = (...args: string[]) => runGit(args, folder);
   await git('worktree', 'add', '-q', '-b', 'idea', chat);
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
-    name: 'Shop',
+    name,
     source_provider: 'github',
     checkout: {
       device_id: 'desk',
@@ -56,7 +57,6 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
       checkout_kind: 'primary',
     },
   });
-  let findMerged = async (): Promise<PullRequestInfo | null> => null;
   const options: DeploymentPublisherOptions = {
     apiBaseUrl: service.address,
     isProjectRootRegistered: (path) => [folder, chat].includes(path),
@@ -74,14 +74,37 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
         resolveGithubToken: async () => null,
       }),
     commands: createGitHubCommands({ commandCredential: async () => ({ token: null }) }),
-    pullRequests: { findMerged: () => findMerged() },
+    pullRequests: { findMerged: async () => null },
     getManagedGitConnection: async () => {
       throw new Error('This project is on GitHub.');
     },
   };
-  const publish = async (projectPath = chat) => {
-    await tryCreatePublishPlan(projectPath, 'main', { ...options, isSent: async () => true });
-    return publishCurrentWorkspace({ projectId: id, projectPath }, options);
+  return {
+    id,
+    folder,
+    chat,
+    git,
+    options,
+    createPlan: (projectPath = chat, baseBranch = 'main') =>
+      tryCreatePublishPlan(projectPath, baseBranch, { ...options, isSent: async () => true }),
+    publish: (projectPath = chat) =>
+      publishCurrentWorkspace({ projectId: id, projectPath }, options),
+  };
+}
+
+it("publishing to GitHub merges the chat's branch into the repository's main branch", async () => {
+  const {
+    id,
+    folder,
+    chat,
+    git,
+    options,
+    createPlan,
+    publish: publishChat,
+  } = await openProject('shop');
+  const publish = async () => {
+    expect(await createPlan()).toMatchObject({ mergesInto: 'main' });
+    return publishChat();
   };
   const untilLive = async () => {
     for (;;) {
@@ -121,7 +144,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
   // Simulates a user who isn't signed in to `gh`, so that pull requests can't be listed.
-  findMerged = async () => {
+  options.pullRequests.findMerged = async () => {
     throw new Error('Run gh auth login, then try again.');
   };
   await commitFile(chat, 'new.txt', 'new');
@@ -142,7 +165,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   });
   const files = () => github.read('ada/shop', 'ls-tree', '--name-only', 'main');
   expect(await files()).not.toContain('old.txt');
-  findMerged = async () => ({
+  options.pullRequests.findMerged = async () => ({
     number: 1,
     url: 'https://github.com/ada/shop/pull/1',
     state: 'MERGED',
@@ -152,4 +175,80 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect(await publish()).toMatchObject({ success: true });
   expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('Three');
   expect(await files()).not.toContain('old.txt');
+});
+
+it('publishing to GitHub creates no main branch there if the repository only has other branches', async () => {
+  await github.createRepository('ada/atlas');
+  const { folder, git, chat, createPlan, publish } = await openProject('atlas', async (folder) => {
+    const run = (...args: string[]) => runGit(args, folder);
+    await run('remote', 'add', 'origin', 'https://github.com/ada/atlas.git');
+    await run('switch', '-qc', 'trunk');
+    await run('push', '-q', 'origin', 'trunk');
+  });
+  const listBranches = () => github.read('ada/atlas', 'for-each-ref', '--format=%(refname:short)');
+  await git('switch', '-q', 'main');
+  await commitFile(folder, 'private.txt', 'Not for others');
+  await writeFile(join(chat, 'index.html'), 'One');
+
+  // GitHub's default branch doesn't exist, so that git can't tell which branches the repository has.
+  expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_MISSING' });
+  expect(await listBranches()).toBe('idea\ntrunk');
+
+  await github.read('ada/atlas', 'symbolic-ref', 'HEAD', 'refs/heads/trunk');
+  expect(await createPlan()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_MISSING' });
+  expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_MISSING' });
+  expect(await listBranches()).toBe('idea\ntrunk');
+});
+
+it('before publishing to GitHub, the user sees that unreleased commits would be merged into the main branch', async () => {
+  await github.createRepository('ada/releases');
+  const { folder, chat, git, createPlan, publish } = await openProject(
+    'releases',
+    async (project) => {
+      const run = (...args: string[]) => runGit(args, project);
+      await run('remote', 'add', 'origin', 'https://github.com/ada/releases.git');
+      await run('push', '-q', 'origin', 'main');
+      await run('switch', '-qc', 'develop');
+      await commitFile(project, 'unreleased.txt', 'Soon');
+      await run('push', '-q', 'origin', 'develop');
+      await github.read('ada/releases', 'symbolic-ref', 'HEAD', 'refs/heads/develop');
+      await run('remote', 'set-head', 'origin', 'develop');
+    },
+  );
+  for (const place of [chat, folder]) await writeFile(join(place, 'index.html'), 'One');
+  const plan = {
+    success: true,
+    mergesInto: 'main',
+    takesAlong: { branch: 'develop', subjects: ['unreleased.txt'], count: 1 },
+  };
+  expect(await createPlan(chat, 'develop')).toMatchObject(plan);
+  expect(await createPlan(folder, 'develop')).toMatchObject(plan);
+  // The commits are still unreleased if only the local main branch has them.
+  await git('branch', '-f', 'main', 'develop');
+  expect(await createPlan(chat, 'develop')).toMatchObject(plan);
+
+  expect(await publish()).toMatchObject({ success: true });
+  const files = await github.read('ada/releases', 'ls-tree', '--name-only', 'main');
+  expect(files).toBe('index.html\nreadme.md\nunreleased.txt');
+});
+
+it("publishing to GitHub uses git's author for merges, even if GitHub can't be asked who the user is", async () => {
+  const { folder, chat, git, createPlan, publish } = await openProject('signed');
+  await setGitIdentity(folder);
+  await writeFile(join(chat, 'index.html'), 'One');
+  expect(await createPlan()).toMatchObject({ success: true });
+  expect(await publish()).toMatchObject({ success: true });
+  await git('pull', '-q', 'origin', 'main');
+  await commitFile(folder, 'news.txt', 'New');
+  await git('push', '-q', 'origin', 'main');
+  await writeFile(join(chat, 'index.html'), 'Two');
+  github.onRequest = (request) =>
+    request === 'GET /user' ? new Response('{}', { status: 401 }) : undefined;
+  try {
+    expect(await publish()).toMatchObject({ success: true });
+  } finally {
+    github.onRequest = () => undefined;
+  }
+  const author = ['log', '-1', '--format=%p %an <%ae>', 'main'];
+  expect(await github.read('ada/signed', ...author)).toMatch(/^\w+ \w+ Ada <ada@example.com>$/);
 });

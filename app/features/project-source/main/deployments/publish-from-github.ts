@@ -35,12 +35,12 @@ const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
 /**
  * Returns the branch from which the repository is deployed: its default branch if that is “main” or “master”, and
- * otherwise another branch with one of these names.
+ * otherwise another branch with one of these names. Without `env`, git uses the default credentials for the remote.
  */
-async function findDeploymentBranch(
+export async function findDeploymentBranch(
   root: string,
-  { remoteUrl, remoteName }: GithubPublishState,
-  env: NodeJS.ProcessEnv,
+  { remoteUrl, remoteName }: Pick<GithubPublishState, 'remoteUrl' | 'remoteName'>,
+  env?: NodeJS.ProcessEnv,
 ): Promise<string> {
   const readOrNothing = (...args: string[]) =>
     runGit(args, root, { env }).catch(returnOnGitError(''));
@@ -55,7 +55,9 @@ async function findDeploymentBranch(
   if (defaultBranch) return defaultBranch;
   const remoteBranch = TRUNKS.find((name) => isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`)));
   if (remoteBranch) return remoteBranch;
-  for (const name of TRUNKS) {
+  // The branches on this computer only count if the repository on GitHub is empty or can't be read.
+  const localNames = remoteRefs ? [] : TRUNKS;
+  for (const name of localNames) {
     for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
       const commit = await readOrNothing('rev-parse', '--verify', '--quiet', ref);
       if (commit) return name;

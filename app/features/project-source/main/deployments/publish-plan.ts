@@ -19,7 +19,11 @@ import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/pro
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
 import { MAX_NAMES_IN_QUESTION } from '../../contract/git-actions';
 import type { PublishPlan } from '../../contract/publishing';
-import { PublishPreparationError } from '../publishing/github-publish-state';
+import {
+  findPushTarget,
+  PublishPreparationError,
+  TRUNKS,
+} from '../publishing/github-publish-state';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
@@ -32,6 +36,7 @@ import {
   listFilesLeftOutOfCommit,
 } from '../workspace/own-work/user-consent';
 import { findFilesWithUserChanges } from '../workspace/own-work/user-files';
+import { findDeploymentBranch } from './publish-from-github';
 
 const MAX_NAMED_LOCAL_FILES = 8;
 
@@ -48,8 +53,8 @@ function filesOfWorkspace(folder: string): ProjectFiles {
 }
 
 /** Returns the files of a branch, which git can read without checking the branch out. */
-function filesOfBranch(folder: string, branch: string): ProjectFiles {
-  const nameOf = (path: string) => `refs/heads/${branch}:${path}`;
+function filesOfBranch(folder: string, ref: string): ProjectFiles {
+  const nameOf = (path: string) => `${ref}:${path}`;
   return {
     read: (path) =>
       runGit(['cat-file', 'blob', nameOf(path)], folder, {
@@ -64,6 +69,43 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
   };
 }
 
+/** The branch into which publishing merges the commits of a folder. */
+interface MergeTarget {
+  branch: string;
+  /** The ref with the latest commit of this branch that is known on this computer. */
+  ref: string;
+}
+
+/**
+ * Returns the branch into which publishing merges the folder's commits. Returns null if the folder has no git
+ * repository, or if this branch is checked out there.
+ */
+export async function findMergeTarget(
+  workspace: string,
+  isPushedToGitHub: boolean,
+): Promise<MergeTarget | null> {
+  if (!hasGitEntry(workspace)) return null;
+  const currentBranch = await readCheckedOutBranch(workspace);
+  if (!isPushedToGitHub) {
+    const branch = await detectDefaultBranch(workspace);
+    return branch && branch !== currentBranch ? { branch, ref: `refs/heads/${branch}` } : null;
+  }
+
+  const git = (...args: string[]) => runGit(args, workspace);
+  const localBranch = currentBranch ?? '';
+  // If the project has no remote yet, publishing creates a repository on GitHub and adds it as `origin`.
+  const { remote, branch: pushedBranch } = await findPushTarget(git, localBranch, {
+    allowUnpushed: true,
+  }).catch(returnOnGitError({ remote: 'origin', branch: localBranch }));
+  if (TRUNKS.includes(pushedBranch)) return null;
+  const branch = await findDeploymentBranch(workspace, { remoteUrl: remote, remoteName: remote });
+  const trackingRef = `refs/remotes/${remote}/${branch}`;
+  const isFetched = await hasGitCommandSucceeded(git('rev-parse', '--verify', trackingRef));
+  return { branch, ref: isFetched ? trackingRef : `refs/heads/${branch}` };
+}
+
+type FindMergeTarget = () => Promise<MergeTarget | null>;
+
 interface AppFiles {
   files: ProjectFiles;
   /**
@@ -73,27 +115,29 @@ interface AppFiles {
   kind: Awaited<ReturnType<typeof findWhatMakesProjectPublishable>>;
 }
 
-/** Looks for an app in the folder and in the main branch, because publishing merges the two. */
-async function findAppFiles(workspace: string): Promise<AppFiles> {
+/** Looks for an app in the folder and in the deployed branch, because publishing merges the two. */
+async function findAppFiles(workspace: string, findTarget: FindMergeTarget): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
   const kind = await findWhatMakesProjectPublishable(files);
-  if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
-  const mainBranch = await detectDefaultBranch(workspace);
-  const currentBranch = await readCheckedOutBranch(workspace);
-  if (!mainBranch || mainBranch === currentBranch) return { files, kind };
+  if (kind === 'files') return { files, kind };
+  const target = await findTarget();
+  if (!target) return { files, kind };
 
-  const mainFiles = filesOfBranch(workspace, mainBranch);
+  const mainFiles = filesOfBranch(workspace, target.ref);
   const mainKind = await findWhatMakesProjectPublishable(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
 /**
- * Returns true if the folder contains an app, or will contain one after the merge into the main branch. Returns false
- * if only the build can show whether there is an app. If it is already certain that there is no app, throws an error
- * that tells the user what to do.
+ * Returns true if the folder contains an app, or will contain one after the merge into the deployed branch. Returns
+ * false if only the build can show whether there is an app. If it is already certain that there is no app, throws an
+ * error that tells the user what to do.
  */
-export async function hasPublishableAppBeforeBuild(workspace: string): Promise<boolean> {
-  const { files, kind } = await findAppFiles(workspace);
+export async function hasPublishableAppBeforeBuild(
+  workspace: string,
+  findTarget: FindMergeTarget,
+): Promise<boolean> {
+  const { files, kind } = await findAppFiles(workspace, findTarget);
   if (!kind) {
     const explanation = await explainHowToPublish(filesOfWorkspace(workspace));
     throw new PublishPreparationError('NO_APP', explanation);
@@ -154,19 +198,18 @@ async function sortOwnFilesFirst(
   ];
 }
 
-/** Returns the user's own commits that merging this chat would also bring into the main branch. */
+/** Returns the user's own commits that merging this chat would also bring into the deployed branch. */
 async function findUserCommitsToMerge(
   workspace: string,
   branch: string,
-  mainBranch: string,
+  target: MergeTarget,
 ): Promise<PublishPlan['takesAlong']> {
   const mergeBase = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
   const commonCommit = await mergeBase.catch(returnOnGitError(''));
   if (!commonCommit) return null;
-  // Lists the commits up to `commonCommit`, except those that are already in the local main branch or in a remote's
-  // main branch.
+  // Lists the commits up to `commonCommit`, except those that are already in the deployed branch.
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
-  const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
+  const alreadyMerged = ['--not', target.ref, `--remotes=*/${target.branch}`, '--'];
   const subjects = await runGitAndSplitOutputAtNul([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MAX_NAMES_IN_QUESTION), count: subjects.length };
@@ -179,21 +222,17 @@ async function findUserCommitsToMerge(
 async function findMergeTargetAndUserCommits(
   workspace: string,
   baseBranch: string | null,
+  findTarget: FindMergeTarget,
 ): Promise<Pick<PublishPlan, 'mergesInto' | 'takesAlong'>> {
-  const nowhere = { mergesInto: null, takesAlong: null };
-  if (!hasGitEntry(workspace)) return nowhere;
-  const [mainBranch, branch] = await Promise.all([
-    detectDefaultBranch(workspace),
-    readCheckedOutBranch(workspace),
-  ]);
-  if (!mainBranch || mainBranch === branch) return nowhere;
+  const target = await findTarget();
+  if (!target) return { mergesInto: null, takesAlong: null };
   // A chat's branch starts from the user's branch, so merging the chat also merges the user's earlier commits.
-  const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
+  const userBranch = isChatWorktree(workspace) ? baseBranch : await readCheckedOutBranch(workspace);
   const takesAlong =
-    userBranch && userBranch !== mainBranch
-      ? await findUserCommitsToMerge(workspace, userBranch, mainBranch)
+    userBranch && userBranch !== target.branch
+      ? await findUserCommitsToMerge(workspace, userBranch, target)
       : null;
-  return { mergesInto: mainBranch, takesAlong };
+  return { mergesInto: target.branch, takesAlong };
 }
 
 type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
@@ -245,10 +284,12 @@ export async function createPublishPlan(
   // Runs the check only once, because several functions need its result.
   const hostCheck = isSentToExternalHost(workspace);
   const getCheckResult = () => hostCheck;
+  const mergeTarget = hostCheck.then((isSent) => findMergeTarget(workspace, isSent));
+  const getMergeTarget = () => mergeTarget;
   const [isApp, changedFiles, mergeOutlook, sentCommits, areFilesSent] = await Promise.all([
-    hasPublishableAppBeforeBuild(workspace),
+    hasPublishableAppBeforeBuild(workspace, getMergeTarget),
     listUncommittedChanges(workspace),
-    findMergeTargetAndUserCommits(workspace, baseBranch),
+    findMergeTargetAndUserCommits(workspace, baseBranch, getMergeTarget),
     findUserCommitsToPush(workspace, getCheckResult),
     hostCheck,
   ]);

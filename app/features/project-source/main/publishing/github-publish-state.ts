@@ -65,7 +65,7 @@ export async function assertCleanWorkspace(
  * Returns the remote and the branch to which the local branch is pushed. If the local branch has no upstream, the
  * result depends on `allowUnpushed`: if it is set, chooses `origin` or the only remote, and otherwise throws an error.
  */
-async function findPushTarget(git: Git, localBranch: string, options: StateOptions) {
+export async function findPushTarget(git: Git, localBranch: string, options: StateOptions) {
   if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
   const readBranchSetting = (name: string) =>
     gitOrEmpty(git, 'config', '--get', `branch.${localBranch}.${name}`);
