@@ -81,6 +81,14 @@ export interface UserFilesToConfirm {
 }
 
 /**
+ * Part of a failure response: the action can't start until the user has decided whether to commit these files. The user
+ * has left out at least one of them by committing only the staged changes.
+ */
+export interface UncommittedFilesToConfirm {
+  uncommittedFiles?: string[];
+}
+
+/**
  * The maximum number of files or commits to list in a question to the user. Laying out many more would block the
  * window.
  */
@@ -116,6 +124,11 @@ export interface GitActionRequest extends GitActionViewRequest {
   /** The user's commit message. If it is absent, a model writes one. */
   commitMessage?: string;
   ownFiles?: UserFilesDecision;
+  /**
+   * Whether to commit the remaining files before a push, although the user has left out some of them by committing only
+   * the staged changes. If this is undefined and there are such files, the user is asked.
+   */
+  includesUncommittedFiles?: boolean;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;
@@ -128,7 +141,8 @@ export type GitActionResult = IpcResult<{
   hasMoreToDo?: boolean;
   pr?: PullRequestInfo;
 }> &
-  UserFilesToConfirm;
+  UserFilesToConfirm &
+  UncommittedFilesToConfirm;
 
 /** The result of a git action, and the checkout's new state if it could be read. */
 export type GitActionAnswer = GitActionResult & {

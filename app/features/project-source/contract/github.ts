@@ -7,7 +7,11 @@ import type { IpcFailure } from '../../../shared/ipc-failure';
 import type { IpcResult } from '../../../shared/ipc-result';
 import type { ModelSelection } from '../../../shared/model-selection';
 import type { CustodyRoute, SourceStorageProvider } from './custody';
-import type { UserFilesDecision, UserFilesToConfirm } from './git-actions';
+import type {
+  UncommittedFilesToConfirm,
+  UserFilesDecision,
+  UserFilesToConfirm,
+} from './git-actions';
 
 /** The ways to sign in to GitHub: the user's own `gh`, the GitHub App, or a saved personal access token. */
 export type GitHubMethod = 'cli' | 'app' | 'pat';
@@ -122,6 +126,8 @@ export interface GitHubSyncRequest {
   /** Whether to merge newer commits from GitHub into the local branch before the push. */
   mergeNewer?: boolean;
   ownFiles?: UserFilesDecision;
+  /** Whether to also commit files that the user has left out by committing only the staged changes. */
+  includesUncommittedFiles?: boolean;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   /** The chat's title and model, used to write the commit message. */
@@ -156,6 +162,7 @@ export type GitHubSyncAnswer =
     }
   | (IpcFailure &
       UserFilesToConfirm &
+      UncommittedFilesToConfirm &
       FolderQuestion & {
         /** An alternative repository name to suggest, because the wanted one is taken on GitHub. */
         otherName?: string;

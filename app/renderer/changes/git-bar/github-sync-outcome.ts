@@ -6,7 +6,7 @@ import type { GitNotice } from './git-notice';
 
 export type SyncRequestOptions = Pick<
   GitHubSyncRequest,
-  'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
+  'repositoryName' | 'mergeNewer' | 'ownFiles' | 'includesUncommittedFiles' | 'sendsOwnCommits'
 >;
 
 /** The title and model of the chat, which are used to generate the commit message. */

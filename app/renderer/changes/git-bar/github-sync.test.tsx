@@ -183,6 +183,20 @@ it("pushes the user's own files and commits to GitHub only after the user has ag
   expect(onNotice).toHaveBeenLastCalledWith(notice('Synced to GitHub on work.', 'info'));
 });
 
+it('leaves files uncommitted if the user wants to push only the commits', async () => {
+  const answers = [
+    { success: false as const, error: 'Ask first.', uncommittedFiles: ['rest.txt'] },
+    { success: true as const, branch: 'work' },
+  ];
+  const { syncGitHubRepo, click } = open(async () => answers.shift() as GitHubSyncAnswer);
+  await click();
+  screen.getByText(/^These files aren’t committed yet: rest\.txt\./);
+  await act(async () => screen.getByRole('button', { name: 'Leave out' }).click());
+  expect(syncGitHubRepo).toHaveBeenLastCalledWith(
+    expect.objectContaining({ includesUncommittedFiles: false }),
+  );
+});
+
 it('asks the agent to merge commits that git could not merge', () => {
   const askAgent = vi.fn();
   const answer = { success: false as const, error: 'No.', unmerged: 'origin/main' };

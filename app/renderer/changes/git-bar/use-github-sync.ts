@@ -84,6 +84,16 @@ export function usePushToGitHub(inputs: PushToGitHubInputs) {
         ...options,
       });
       if (!isCurrent()) return;
+      if (!response.success && response.uncommittedFiles) {
+        release();
+        const answer = await askAboutOwnFiles({
+          ownFiles: response.uncommittedFiles,
+          wereLeftOut: true,
+        });
+        if (!answer || !isCurrent()) return;
+        await sync({ ...options, includesUncommittedFiles: answer.takesAlong });
+        return;
+      }
       if (!response.success && response.ownFiles) {
         // Allows agents to work in the project again before the user is asked, so that they don't have to wait for the
         // answer.

@@ -1,6 +1,6 @@
-import { act, render, renderHook, waitFor } from '@testing-library/react';
+import { act, cleanup, render, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { toast } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
@@ -49,6 +49,8 @@ it('reads the git state of the local project folder only if the chat works on th
   expect(getCheckoutLocation({ ...open, conversation: shared })).toEqual(nowhere);
   expect(getCheckoutLocation({ ...open, enabled: false })).toEqual(nowhere);
 });
+
+afterEach(cleanup);
 
 describe('the git state of a checkout', () => {
   const sourceOf = (source: Partial<ChangeSource>) => source as ChangeSource;
@@ -299,6 +301,29 @@ describe('a git action', () => {
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
       commitMessage: 'Mine',
       ownFiles: { names: ['mine.md'], takesAlong: false },
+    });
+  });
+
+  it('asks whether to include files that were left out when only the staged changes were committed', async () => {
+    const result = await renderActions(chat());
+    const refusal = { success: false, error: 'Ask.' };
+    runGitAction.mockResolvedValueOnce({ ...refusal, uncommittedFiles: ['rest.txt', 'mine.md'] });
+    runGitAction.mockResolvedValueOnce({ ...refusal, ownFiles: ['mine.md'] });
+    runGitAction.mockResolvedValueOnce({ success: true, message: 'Created.' });
+    let ending: ReturnType<typeof result.current.actions.runGitAction> | undefined;
+    await act(async () => {
+      ending = result.current.actions.runGitAction('create-pr');
+    });
+    const { getByRole, getByText, rerender } = render(result.current.actions.dialog);
+    getByText(/^These files aren’t committed yet: rest\.txt, mine\.md\./);
+    await act(async () => getByRole('button', { name: 'Include' }).click());
+    rerender(result.current.actions.dialog);
+    getByText(/that you have changed, but the agent has not: mine\.md\./);
+    await act(async () => getByRole('button', { name: 'Include' }).click());
+    expect(await ending).toEqual({ ok: true, message: 'Created.' });
+    expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
+      includesUncommittedFiles: true,
+      ownFiles: { names: ['mine.md'], takesAlong: true },
     });
   });
 

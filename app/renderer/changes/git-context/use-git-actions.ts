@@ -3,7 +3,6 @@ import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   GitActionRequest,
   GitOperation,
-  UserFilesDecision,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
 import { useOptionalUserPreferences } from '../../account/preferences/user-preferences';
@@ -53,6 +52,9 @@ const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: strin
 
 type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & GitActionConsent;
 
+/** The user's answers to the questions that an action has asked so far. */
+type Answers = Pick<GitActionRequest, 'ownFiles' | 'includesUncommittedFiles'>;
+
 interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
@@ -100,12 +102,12 @@ export function useGitActions(inputs: GitActionInputs) {
     }
     isRunning.current = true;
     setActiveAction(operation);
-    const run = (ownFiles?: UserFilesDecision, step = operation) => {
+    const run = (answers: Answers = {}, step = operation) => {
       const running = source.runAction({
         operation: step,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
-        ...(ownFiles && { ownFiles }),
+        ...answers,
         ...(sendsOwnCommits && { sendsOwnCommits }),
         conversationTitle: conversation?.title ?? null,
         expectedBranch: actionView.git?.branch || undefined,
@@ -118,17 +120,29 @@ export function useGitActions(inputs: GitActionInputs) {
       return showHostApprovalNoticeIfSlow(conversation, running, patience);
     };
     try {
-      const removal = leavesTakenBack ? await run(undefined, 'leave-taken-back') : null;
+      const removal = leavesTakenBack ? await run({}, 'leave-taken-back') : null;
       const failedRemoval = removal && !removal.success ? removal : null;
       if (failedRemoval?.code === 'TAKEN_BACK_CONFLICTS') {
         inputs.onAskAgent?.(failedRemoval.error ?? '');
         return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
       let response = failedRemoval ?? (await run());
-      while (!response.success && response.ownFiles) {
-        const ownFilesAnswer = await ask({ ...response, ownFiles: response.ownFiles });
-        if (!ownFilesAnswer) return null;
-        response = await run(ownFilesAnswer);
+      let answers: Answers = {};
+      while (!response.success && (response.uncommittedFiles || response.ownFiles)) {
+        const { uncommittedFiles, ownFiles = [] } = response;
+        const answer = await ask(
+          uncommittedFiles
+            ? { ownFiles: uncommittedFiles, wereLeftOut: true }
+            : { ...response, ownFiles },
+        );
+        if (!answer) return null;
+        answers = {
+          ...answers,
+          ...(uncommittedFiles
+            ? { includesUncommittedFiles: answer.takesAlong }
+            : { ownFiles: answer }),
+        };
+        response = await run(answers);
       }
       if (!response.success) {
         // If the files are on another computer, requests their state again after a failure. No event would trigger

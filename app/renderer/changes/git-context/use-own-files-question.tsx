@@ -9,7 +9,11 @@ import type { FolderQuestion } from '../../../features/project-source/contract/g
 import { ConfirmDialog } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
 
-type UserChangesToCommit = { ownFiles: string[] } & UserFilesToConfirm & FolderQuestion;
+type UserChangesToCommit = { ownFiles: string[] } & UserFilesToConfirm &
+  FolderQuestion & {
+    /** Whether the files are uncommitted because the user has committed only the staged changes. */
+    wereLeftOut?: boolean;
+  };
 
 type Question = UserChangesToCommit & {
   /** Called with the user's answer, or with null if the user cancels. */
@@ -29,6 +33,20 @@ function describeFolder({ ownFiles, ownCommits }: UserChangesToCommit): string {
   const { branch, subjects } = ownCommits;
   const commitNames = listNames(subjects.map((subject) => `“${subject}”`));
   return `${changesToPush} Syncing also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
+}
+
+/** Returns the title and the text of the question whether to commit files of a chat's worktree. */
+function describeWorktree(files: UserChangesToCommit) {
+  if (files.wereLeftOut) {
+    return {
+      title: 'Include uncommitted files?',
+      description: `These files aren’t committed yet: ${listNames(files.ownFiles)}. If you leave them out, they stay uncommitted and aren’t pushed.`,
+    };
+  }
+  return {
+    title: 'Include your files in the commit?',
+    description: `${describeUserFilesInCommit(files, listNames)} If you leave these files out, your other chats won’t commit them either.`,
+  };
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
@@ -74,8 +92,7 @@ export function useAskToCommitUserChanges(): {
   ) : (
     <ConfirmDialog
       {...common}
-      title="Include your files in the commit?"
-      description={`${describeUserFilesInCommit(askedFiles, listNames)} If you leave these files out, your other chats won’t commit them either.`}
+      {...describeWorktree(askedFiles)}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

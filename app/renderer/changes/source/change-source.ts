@@ -11,6 +11,7 @@ import type {
 import type {
   GitActionRequest,
   GitActionView,
+  UncommittedFilesToConfirm,
   UserFilesToConfirm,
 } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestInfo } from '../../../features/project-source/contract/pull-requests';
@@ -53,7 +54,8 @@ type ActionRequest = Omit<
 > & { conversationTitle: string | null };
 
 type ActionAnswer = ActionViewUpdate &
-  UserFilesToConfirm & {
+  UserFilesToConfirm &
+  UncommittedFilesToConfirm & {
     success: boolean;
     message?: string;
     hasMoreToDo?: boolean;

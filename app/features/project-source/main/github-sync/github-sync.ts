@@ -13,6 +13,7 @@ import {
   GitHubSyncError,
   MissingConsentError,
   syncGithubRepository,
+  UncommittedFilesError,
   UnmergedCommitsError,
 } from './sync-github-repository';
 
@@ -56,6 +57,7 @@ async function syncProject(
     repositoryName,
     mergeNewer,
     ownFiles,
+    includesUncommittedFiles,
     sendsOwnCommits,
     ...chat
   }: GitHubSyncRequest,
@@ -107,6 +109,7 @@ async function syncProject(
     knownRepository,
     mergeNewer,
     ownFiles,
+    includesUncommittedFiles,
     sendsOwnCommits,
     repositoryName: name,
     draftMessage: (root, branch) =>
@@ -130,6 +133,9 @@ async function syncProject(
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
     if (error instanceof MissingConsentError) return { ...failure, ...error.question };
+    if (error instanceof UncommittedFilesError) {
+      return { ...failure, uncommittedFiles: error.uncommittedFiles };
+    }
     if (error instanceof UnmergedCommitsError) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
     return { ...failure, otherName: createNextName(name) };
@@ -151,6 +157,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
       repositoryName,
       mergeNewer,
       ownFiles,
+      includesUncommittedFiles,
       sendsOwnCommits,
       conversationTitle,
       modelSelection,
@@ -179,6 +186,7 @@ export function createGithubSyncHandler(services: GitHubSyncServices) {
         projectPath,
         mergeNewer: mergeNewer === true,
         ownFiles,
+        includesUncommittedFiles,
         conversationTitle,
         modelSelection,
         sendsOwnCommits: sendsOwnCommits === true,

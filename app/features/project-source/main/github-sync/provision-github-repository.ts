@@ -79,8 +79,11 @@ async function pushInitialBranch(
     return 'The repository was created, but project access changed before your commits were pushed.';
   }
   try {
-    const options = { allowUnpushed: true, preferredRemote: 'origin' };
-    const state = await resolveGithubPublishState(folder, options);
+    const state = await resolveGithubPublishState(folder, {
+      allowUnpushed: true,
+      allowsUncommittedChanges: true,
+      preferredRemote: 'origin',
+    });
     await pushToGitHub(folder, state, { commands, repositoryId: id });
     return null;
   } catch (error) {

@@ -30,6 +30,7 @@ const SAFE_REPOSITORY_SYNC_CODES = [
   'PROJECT_NOT_REPOSITORY_ROOT',
   'REPOSITORY_UNAVAILABLE',
   'TAKEN_BACK',
+  'UNCOMMITTED_FILES',
 ];
 
 /** Git's errors with their codes and messages for the user. The first match counts. */

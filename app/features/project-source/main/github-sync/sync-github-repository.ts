@@ -22,6 +22,10 @@ import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { assertCommittableAndReadState, type CommitErrors } from '../publishing/committable-state';
 import {
+  createUncommittedFilesFailure,
+  findFilesLeftUncommitted,
+} from '../publishing/files-left-uncommitted';
+import {
   type GithubPublishState,
   resolveGithubPublishState,
   TRUNKS,
@@ -55,6 +59,7 @@ interface GitHubSyncOptions {
   /** Whether to merge newer commits from GitHub into the branch before the push. */
   mergeNewer?: boolean;
   ownFiles?: UserFilesDecision;
+  includesUncommittedFiles?: boolean;
   sendsOwnCommits?: boolean;
   /** Tells the cloud service which repository was created for the project. */
   registerRepository?: (repository: GitHubRepositoryTarget) => Promise<void>;
@@ -98,6 +103,14 @@ export class UnmergedCommitsError extends GitHubSyncError {
 export class MissingConsentError extends GitHubSyncError {
   constructor(readonly question: UserFilesToConfirm & FolderQuestion) {
     super('OWN_FILES', createCommitConsentFailure(question).error);
+  }
+}
+
+/** The error if the user first has to decide whether to include files that an earlier commit has left out. */
+export class UncommittedFilesError extends GitHubSyncError {
+  constructor(readonly uncommittedFiles: string[]) {
+    const { code = '', error } = createUncommittedFilesFailure(uncommittedFiles);
+    super(code, error);
   }
 }
 
@@ -182,7 +195,13 @@ async function assertUsersWorkMayBeSent(
   // In a chat's worktree, only some of the changes belong to the user. Only these changes need the user's consent
   // before they are pushed to GitHub.
   if (isChatWorktree(root)) {
+    const { includesUncommittedFiles } = options;
+    if (includesUncommittedFiles === undefined) {
+      const files = await findFilesLeftUncommitted(root);
+      if (files.length > 0) throw new UncommittedFilesError(files);
+    }
     await assertUserCommitsMayBeSent(root, options);
+    if (includesUncommittedFiles === false) return '';
     const { question, note } = await applyUserFilesDecisionOrAsk(root, options.ownFiles, {
       isSent,
     });
@@ -327,7 +346,9 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   const state = await assertCommittableAndReadState(root, REFUSALS, gitPath);
   const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
-  const createdCommit = await commitChanges(root, state, options);
+  const keepsChangesUncommitted =
+    isChatWorktree(root) && options.includesUncommittedFiles === false;
+  const createdCommit = !keepsChangesUncommitted && (await commitChanges(root, state, options));
   // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
   if (createdCommit) rememberPushApproval(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
@@ -349,11 +370,15 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       'The workspace remote does not match this project’s GitHub repository.',
     );
   }
-  const { changedFiles: leftBehind } = await readCheckoutStateForCommit(root, { gitPath });
+  // If the user has chosen to leave the changes uncommitted, there is no need to report them.
+  const { changedFiles: leftBehind } = keepsChangesUncommitted
+    ? { changedFiles: [] }
+    : await readCheckoutStateForCommit(root, { gitPath });
   const resolveTarget = () =>
     resolveGithubPublishState(root, {
       gitPath,
       allowUnpushed: true,
+      allowsUncommittedChanges: keepsChangesUncommitted,
       withoutSubmoduleFiles: true,
       preferredRemote: 'origin',
     });

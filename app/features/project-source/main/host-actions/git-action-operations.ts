@@ -94,6 +94,7 @@ export function createGitActionOperations(
           latestUserText: getTextOrEmpty(payload, 'latestUserText') || null,
           commitMessage: getTextOrEmpty(payload, 'commitMessage') || null,
           ownFiles: payload.ownFiles as UserFilesDecision | undefined,
+          includesUncommittedFiles: payload.includesUncommittedFiles as boolean | undefined,
           sendsOwnCommits: payload.sendsOwnCommits === true,
           isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,

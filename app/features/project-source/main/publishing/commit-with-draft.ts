@@ -1,6 +1,7 @@
 import { commitWithoutNewEnvFiles, runGitAndSplitOutputAtNul } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
+import { listUncommittedFiles } from './files-left-uncommitted';
 
 interface KeptDraft {
   /** Identifies the branch, its last commit and the files for which the message was drafted. */
@@ -13,11 +14,9 @@ const keptDrafts = new Map<string, KeptDraft>();
 
 /** Lists the names of all files that a commit would contain. */
 async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[]> {
-  const list = (...args: string[]) => runGitAndSplitOutputAtNul([...args, '-z'], checkout);
-  if (stagedOnly) return list('diff', '--cached', '--no-renames', '--name-only');
-  const status = ['--no-optional-locks', 'status', '--porcelain', '--no-renames'];
-  const records = await list(...status, '--untracked-files=all');
-  return records.map((record) => record.slice(3));
+  if (!stagedOnly) return listUncommittedFiles(checkout);
+  const listStaged = ['diff', '--cached', '--no-renames', '--name-only', '-z'];
+  return runGitAndSplitOutputAtNul(listStaged, checkout);
 }
 
 /**

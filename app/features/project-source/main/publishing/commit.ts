@@ -8,6 +8,7 @@ import {
 } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { CollaboratorAccess } from './collaborator-access';
+import { forgetFilesLeftUncommitted } from './files-left-uncommitted';
 import { removeLegacyHooks } from './legacy-hooks';
 import { getNestedRepositoryErrorMessage } from './nested-repositories';
 import { readCheckoutStateForCommit } from './publish-state';
@@ -131,6 +132,7 @@ export async function commitWorkspaceChanges(
   await removeLegacyHooks(checkout, (args) => git(...args));
   const createCommit = () => new WorkspaceCommit(checkout, text, identity, options).make();
   const commit = await commitWithoutNewEnvFiles(checkout, createCommit, options);
+  if (commit && !options.stagedOnly) await forgetFilesLeftUncommitted(checkout);
   return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 

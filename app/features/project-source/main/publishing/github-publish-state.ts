@@ -36,6 +36,8 @@ interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   preferredRemote?: string;
   /** Whether to ignore uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
+  /** Whether the checkout may have uncommitted changes, which are then not pushed. */
+  allowsUncommittedChanges?: boolean;
 }
 
 /** The names of main branches. Projects are deployed from them. */
@@ -111,7 +113,7 @@ async function assertPushed(git: Git, head: string): Promise<void> {
 
 /**
  * Returns the commit to publish, and the branch on GitHub to which it is pushed. Fails if the checkout has uncommitted
- * changes.
+ * changes, unless the options allow them.
  */
 export async function resolveGithubPublishState(
   root: string,
@@ -139,7 +141,9 @@ export async function resolveGithubPublishState(
   if (!repositoryFullName || !FULL_NAME.test(repositoryFullName)) {
     throw new Error('Publishing requires a GitHub remote for the tracked upstream branch.');
   }
-  await assertCleanWorkspace(root, gitPath, options.withoutSubmoduleFiles);
+  if (!options.allowsUncommittedChanges) {
+    await assertCleanWorkspace(root, gitPath, options.withoutSubmoduleFiles);
+  }
   const expectedSha = await git('rev-parse', 'HEAD');
   if (!allowUnpushed) await assertPushed(git, expectedSha);
   return { repositoryFullName, branch, expectedSha, localBranch, remoteName: remote, remoteUrl };

@@ -16,6 +16,8 @@ interface PublishPullRequest<Result> {
   pushedCommit: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
+  /** Whether the checkout may have uncommitted changes, which the pull request then doesn't contain. */
+  allowsUncommittedChanges?: boolean;
   draft: () => Promise<PullRequestText>;
   /** Decides whether to create or update the pull request, and returns a function that writes it. */
   prepareWrite: (text: PullRequestText, head: string) => Promise<() => Promise<Result>>;
@@ -31,14 +33,16 @@ export async function publishPrWithDraft<Result>({
   pushedCommit,
   git,
   readCheckout,
+  allowsUncommittedChanges = false,
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
-  /** Returns the checked-out commit if it was pushed and there are no uncommitted changes, otherwise null. */
+  /** Returns the checked-out commit if it was pushed and there are no unexpected changes, otherwise null. */
   const readPushedHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
     const [state, remoteCommit] = await Promise.all([readCheckout(), remoteHead]);
     const isPushed = state.branch === branch && state.localHeadSha === remoteCommit;
-    return isPushed && !state.hasChanges ? state.localHeadSha : null;
+    const isComplete = allowsUncommittedChanges || !state.hasChanges;
+    return isPushed && isComplete ? state.localHeadSha : null;
   };
 
   const head = await readPushedHead(pushedCommit);

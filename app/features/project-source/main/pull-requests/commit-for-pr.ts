@@ -20,21 +20,28 @@ export interface PullRequestDraftServices extends Pick<GitCommitOptions, 'resolv
   generatePullRequestDraft: GeneratePullRequestDraft;
 }
 
-/** Returns the state of the checkout. Throws if a submodule has uncommitted changes. */
-export async function readCheckoutStateForPr(root: string): Promise<GitPublishState> {
+/** Returns the state of the checkout. Throws if a submodule has changes that the pull request should contain. */
+export async function readCheckoutStateForPr(
+  root: string,
+  { keepsChangesUncommitted }: Pick<PullRequestToCreate, 'keepsChangesUncommitted'>,
+): Promise<GitPublishState> {
   const state = await readCheckoutStateForCommit(root);
-  if (state.hasChanges) await assertNoUncommittedSubmoduleChanges(root);
+  if (state.hasChanges && !keepsChangesUncommitted) await assertNoUncommittedSubmoduleChanges(root);
   return state;
 }
 
-/** Commits all changes, because a pull request contains only committed work. */
+/**
+ * Commits all changes, because a pull request contains only committed work. Does nothing if there are no changes, or if
+ * they should stay uncommitted.
+ */
 export async function commitForPr(
   root: string,
   state: GitPublishState,
   request: PullRequestToCreate,
   { resolveIdentity, ...services }: PullRequestDraftServices,
 ): Promise<void> {
-  const { guest } = request;
+  const { guest, keepsChangesUncommitted } = request;
+  if (!state.hasChanges || keepsChangesUncommitted) return;
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
   if (obstacle) throw new Error(obstacle);
 

@@ -100,6 +100,7 @@ export async function createVostrelGitPr(
     pushedCommit,
     git: (args) => managedGit(root, args),
     readCheckout: () => readCheckoutStateForCommit(root),
+    allowsUncommittedChanges: request.keepsChangesUncommitted,
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {

@@ -263,6 +263,15 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open()).toMatchObject({ success: true, existing: false });
   });
 
+  it('contains only commits if the user wants to leave out uncommitted files', async () => {
+    await project.commit(`${branch}.txt`, 'new');
+    await writeFile(join(project.work, 'rest.txt'), 'private');
+    onTestFinished(() => rm(join(project.work, 'rest.txt')));
+    const headSha = await git('rev-parse', 'HEAD');
+    expect(await open({ keepsChangesUncommitted: true })).toMatchObject({ pr: { headSha } });
+    expect(await git('status', '--porcelain')).toBe('?? rest.txt');
+  });
+
   it('asks the user to wait until the agent has finished if files keep changing', async () => {
     const isProjectRootRegistered = () => true;
     const pullRequests = createVostrelGitPullRequestService(optionsOf(service));

@@ -39,14 +39,14 @@ export async function prepareManagedPr(
   await assertNoGitOperationInProgress(root, unfinished);
   await assertBranches(root, branch, baseBranch);
   await readBranchAndAssertExpected(root, branch);
-  const state = await readCheckoutStateForPr(root);
+  const state = await readCheckoutStateForPr(root, request);
   if (state.conflicted > 0) throw new Error('Resolve merge conflicts before creating a PR.');
 
   const remoteHead = await readRemoteHead(git, remote.url, branch);
   if (requireAlreadyPushed && (state.hasChanges || remoteHead !== state.localHeadSha)) {
     throw new Error(COMMIT_FIRST);
   }
-  if (state.hasChanges) await commitForPr(root, state, request, writing);
+  await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await mergeBaseIfNeeded();
   await readBranchAndAssertExpected(root, branch);
   const currentBranch = await readCurrentBranch(root);

@@ -75,7 +75,7 @@ export const gitChanges = {
 
   async runGitAction(conversationId: string, request: HostGitAction) {
     const { operation, commitMessage, expectedBranch, latestUserText } = request;
-    const { ownFiles, sendsOwnCommits } = request;
+    const { includesUncommittedFiles, ownFiles, sendsOwnCommits } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
       payload: {
@@ -89,6 +89,7 @@ export const gitChanges = {
         ...(latestUserText !== undefined && { latestUserText }),
         ...(commitMessage && { commitMessage }),
         ...(ownFiles && { ownFiles }),
+        ...(includesUncommittedFiles !== undefined && { includesUncommittedFiles }),
         ...(sendsOwnCommits && { sendsOwnCommits }),
         modelSelection: request.defaultModelSelection ?? null,
       },

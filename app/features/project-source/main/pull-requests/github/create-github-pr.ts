@@ -88,7 +88,7 @@ export async function createGitHubPr(
     );
   };
 
-  const state = await readCheckoutStateForPr(root);
+  const state = await readCheckoutStateForPr(root, request);
   assertBound(state, branch);
   const listing = requireAlreadyPushed ? Promise.resolve([]) : host.list(branch);
   const [[branchCommit = '', baseCommit = ''], listed] = await Promise.all([
@@ -120,7 +120,7 @@ export async function createGitHubPr(
     // Fails before anything is committed if the open pull request can't be updated.
     if (openPr) assertReusable(openPr);
     else if (!baseCommit && !(await comesWithFirstPush())) throw lacksBase();
-    if (state.hasChanges) await commitForPr(root, state, request, draftServices);
+    await commitForPr(root, state, request, draftServices);
     if (merged) {
       const head = await runGit(['rev-parse', 'HEAD'], root);
       const hasNewCommits = head !== merged.headSha;
@@ -187,6 +187,7 @@ export async function createGitHubPr(
     git,
     pushedCommit,
     readCheckout: () => readCheckoutStateForCommit(root),
+    allowsUncommittedChanges: request.keepsChangesUncommitted,
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite(text, headSha) {

@@ -48,7 +48,7 @@ interface GitActionServiceOptions extends GitActionRunServices {
 }
 
 const SERVICE_TIMEOUT_MS = 3000;
-const QUESTION_CODES = ['OWN_FILES', 'OWN_COMMITS'];
+const QUESTION_CODES = ['OWN_FILES', 'OWN_COMMITS', 'UNCOMMITTED_FILES'];
 const DISPOSED = { success: false as const, error: 'Git action service has been disposed.' };
 
 /** Returns whether the conversation's files are on another computer. */
@@ -131,6 +131,7 @@ export class GitActionService {
         latestUserText: request.latestUserText ?? null,
         commitMessage: request.commitMessage ?? null,
         ownFiles: request.ownFiles,
+        includesUncommittedFiles: request.includesUncommittedFiles,
         sendsOwnCommits: request.sendsOwnCommits === true,
         isSent: (checkout) => this.isSent(checkout, conversation),
         modelSelection: conversation?.model_selection ?? request.defaultModelSelection ?? null,

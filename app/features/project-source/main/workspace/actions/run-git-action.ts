@@ -35,6 +35,11 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
+import {
+  createUncommittedFilesFailure,
+  findFilesLeftUncommitted,
+  recordFilesLeftUncommitted,
+} from '../../publishing/files-left-uncommitted';
 import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
@@ -80,6 +85,7 @@ export interface GitActionRunRequest {
   modelSelection: ModelSelection | null;
   commitMessage?: string | null;
   ownFiles?: UserFilesDecision;
+  includesUncommittedFiles?: boolean;
   sendsOwnCommits?: boolean;
   isSent: IsSentToExternalHost;
   projectId?: string | null;
@@ -125,17 +131,24 @@ const STILL_AT_WORK =
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
 const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out all changed files.';
 
+const isCommitAndPush = (operation: GitOperation) =>
+  operation === 'push' || operation === 'create-pr';
+
 /** A single git action in one checkout. */
 class GitActionRun {
   private readonly checkout: string;
   /** `note` tells the user where to find the files that were removed from the worktree before the commit. */
   private leftOut: { note: string } | null = null;
+  /** Whether to push only what is already committed. All other changes then stay as they are. */
+  private readonly keepsChangesUncommitted: boolean;
 
   constructor(
     private readonly request: GitActionRunRequest,
     private readonly services: GitActionRunServices,
   ) {
     this.checkout = resolve(request.projectPath);
+    this.keepsChangesUncommitted =
+      isCommitAndPush(request.operation) && request.includesUncommittedFiles === false;
   }
 
   async run(): Promise<GitActionResult> {
@@ -180,17 +193,36 @@ class GitActionRun {
     if (operation === 'commit' || operation === 'commit-staged' || operation === 'push') {
       return withProjectGitLock(this.checkout, async () => {
         const state = await this.ready();
-        const question = await this.settleOwnWork();
+        const question =
+          (await this.askAboutUncommittedFiles(state)) ?? (await this.settleOwnWork());
         return question ?? this.commitOrPush(this.leftOut ? await this.ready() : state);
       });
     }
     const state = await this.ready();
     if (operation === 'push-base') return withProjectGitLock(this.checkout, () => this.pushBase());
     if (operation === 'create-pr' && pullRequests) {
-      const question = await withProjectGitLock(this.checkout, () => this.settleOwnWork());
+      const question = await withProjectGitLock(
+        this.checkout,
+        async () => (await this.askAboutUncommittedFiles(state)) ?? this.settleOwnWork(),
+      );
       return question ?? this.createPr(pullRequests, this.leftOut ? await this.ready() : state);
     }
     return createIpcFailure('Unsupported Git action.');
+  }
+
+  /**
+   * If the action would commit and push files that the user has left out by committing only the staged changes, returns
+   * the question whether to include them. Returns null otherwise, or if the user has already answered.
+   */
+  private async askAboutUncommittedFiles({
+    hasChanges,
+  }: GitPublishState): Promise<GitActionResult | null> {
+    const { guest, includesUncommittedFiles, operation } = this.request;
+    const isUndecided = isCommitAndPush(operation) && includesUncommittedFiles === undefined;
+    if (!hasChanges || !isUndecided) return null;
+    const files = await findFilesLeftUncommitted(this.checkout);
+    const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
+    return visibleFiles.length > 0 ? createUncommittedFilesFailure(visibleFiles) : null;
   }
 
   /**
@@ -201,6 +233,7 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
+      if (this.keepsChangesUncommitted) return null;
       // Removes the files that the user has excluded from the commits of all chats. `CollaboratorPermissions` has
       // already asked the user whether the collaborator may commit the user's other files.
       const note = await deleteExcludedFilesFromWorktree(this.checkout, isSent, staged);
@@ -214,6 +247,7 @@ class GitActionRun {
       const refusal = await checkConsentToPushUserCommits(this.checkout, consent);
       if (refusal) return refusal;
     }
+    if (this.keepsChangesUncommitted) return null;
     const { question, note } = await applyUserFilesDecisionOrAsk(this.checkout, ownFiles, {
       staged,
       isSent,
@@ -267,7 +301,7 @@ class GitActionRun {
   private async commitOrPush(state: GitPublishState): Promise<GitActionResult> {
     const isPush = this.request.operation === 'push';
     const hasOnlyCommits = state.hasChanges && isPush && (await this.hasOnlyToPush(state));
-    const mustCommit = state.hasChanges && !hasOnlyCommits;
+    const mustCommit = state.hasChanges && !hasOnlyCommits && !this.keepsChangesUncommitted;
     if (mustCommit) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
@@ -322,6 +356,7 @@ class GitActionRun {
       ? await commit(userMessage)
       : await commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest });
     if (!result.success) return result;
+    if (stagedOnly) await recordFilesLeftUncommitted(this.checkout);
     this.forgetWhatWasSeen();
     return null;
   }
@@ -403,6 +438,7 @@ class GitActionRun {
       projectId,
       baseBranch,
       linkedPr,
+      keepsChangesUncommitted: this.keepsChangesUncommitted,
       allowCreateAfterClosed: true,
       conversationId,
       conversationTitle,

@@ -23,6 +23,8 @@ export interface PullRequestToCreate extends SuppliedText {
   allowCreateAfterClosed: boolean;
   /** Whether to fail if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
+  /** Whether to leave uncommitted changes as they are, instead of committing them for the pull request. */
+  keepsChangesUncommitted?: boolean;
   projectId: string | null;
   conversationId: string | null;
   conversationTitle: string | null;

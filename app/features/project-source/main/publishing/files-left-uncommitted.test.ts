@@ -1,0 +1,129 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
+import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
+import type { GitActionRequest, GitOperation } from '../../contract/git-actions';
+import { createGitHubCommands } from '../custody/github/github-commands';
+import { syncGithubRepository, UncommittedFilesError } from '../github-sync/sync-github-repository';
+import { makeRepository, setGitIdentity } from '../project-fixture';
+import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
+import { runGitActionForProject } from '../workspace/actions/run-git-action';
+import type { GitContextService } from '../workspace/observation/git-context-service';
+import { startGitHubAndCloudTestServers } from './github-and-cloud-fixture';
+
+const it = test.runIf(isGhInstalled);
+
+let github: GitHub;
+let home: string;
+const commands = createGitHubCommands({ commandCredential: async () => ({ token: null }) });
+let servers: Awaited<ReturnType<typeof startGitHubAndCloudTestServers>>;
+
+beforeAll(async () => {
+  servers = await startGitHubAndCloudTestServers(commands);
+  ({ github, home } = servers);
+});
+afterAll(() => servers.close());
+
+/** Creates a project on GitHub, and returns the worktree of a chat. */
+async function openChat(name: string): Promise<string> {
+  const folder = join(home, name);
+  const chat = join(home, `${name}-vostrel-worktrees/idea`);
+  await mkdir(folder);
+  await makeRepository(folder);
+  await setGitIdentity(folder);
+  await github.createRepository(`ada/${name}`);
+  await runGit(['remote', 'add', 'origin', `https://github.com/ada/${name}.git`], folder);
+  await runGit(['push', '-q', 'origin', 'main'], folder);
+  await runGit(['worktree', 'add', '-q', '-b', 'idea', chat], folder);
+  return chat;
+}
+
+type Answer = Pick<GitActionRequest, 'includesUncommittedFiles'>;
+
+/** Runs an action. Returns the files about which the user is asked, or null if the action has succeeded. */
+type Button = (chat: string, name: string, answer?: Answer) => Promise<string[] | null>;
+
+const press =
+  (operation: GitOperation): Button =>
+  async (chat, _name, answer) => {
+    const writing = {
+      generateCommitDraft: async () => ({ message: 'Drafted' }),
+      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+      getAllowedProjectRoots: () => [chat],
+    };
+    const pullRequests = createGitHubPullRequestService({ commands, writing });
+    const result = await runGitActionForProject(
+      {
+        operation,
+        projectPath: chat,
+        expectedBranch: 'idea',
+        isSent: async () => true,
+        baseBranch: 'main',
+        conversationId: null,
+        conversationTitle: null,
+        latestUserText: null,
+        modelSelection: null,
+        ...answer,
+      },
+      {
+        ...writing,
+        isProjectRootRegistered: () => true,
+        gitContextService: { pullRequests, invalidate() {} } as unknown as GitContextService,
+      },
+    );
+    if (result.success) return null;
+    if (result.uncommittedFiles) return result.uncommittedFiles;
+    throw new Error(result.error);
+  };
+
+const syncGitHub: Button = (chat, name, answer) =>
+  syncGithubRepository(chat, {
+    commands,
+    knownRepository: `ada/${name}`,
+    repositoryName: name,
+    assertCurrent() {},
+    draftMessage: async () => 'Drafted',
+    ...answer,
+  }).then(
+    () => null,
+    (error) => {
+      if (error instanceof UncommittedFilesError) return error.uncommittedFiles;
+      throw error;
+    },
+  );
+
+describe.concurrent('after a commit of only the staged changes', () => {
+  it.each<[string, string, Button]>([
+    ['Create pull request', 'proposed', press('create-pr')],
+    ['Commit and push', 'pushed', press('push')],
+    ['Sync GitHub', 'synced', syncGitHub],
+  ])('“%s” sends the other changes only if the user agrees', async (_label, name, send) => {
+    const chat = await openChat(name);
+    const git = (...args: string[]) => runGit(args, chat);
+    const listSentFiles = () => github.read(`ada/${name}`, 'ls-tree', '--name-only', 'idea');
+    await mkdir(join(chat, 'notes'));
+    for (const file of ['chosen.txt', 'notes/a.txt', 'notes/b.txt']) {
+      await writeFile(join(chat, file), 'new');
+    }
+    await git('add', 'chosen.txt');
+    expect(await press('commit-staged')(chat, name)).toBeNull();
+
+    expect(await send(chat, name)).toEqual(['notes/a.txt', 'notes/b.txt']);
+    expect(await github.read(`ada/${name}`, 'branch', '--list', 'idea')).toBe('');
+    expect(await send(chat, name, { includesUncommittedFiles: false })).toBeNull();
+    expect(await listSentFiles()).toBe('chosen.txt\nreadme.md');
+    expect(await git('status', '--porcelain')).toBe('?? notes/');
+
+    // Staging one of the files doesn't change the user's decision about the other one.
+    await git('add', 'notes/a.txt');
+    expect(await send(chat, name)).toEqual(['notes/a.txt', 'notes/b.txt']);
+    expect(await send(chat, name, { includesUncommittedFiles: true })).toBeNull();
+    expect(await listSentFiles()).toBe('chosen.txt\nnotes\nreadme.md');
+
+    // The user isn't asked about later changes, because everything has been committed since.
+    await writeFile(join(chat, 'notes/b.txt'), 'newer');
+    expect(await send(chat, name)).toBeNull();
+    expect(await git('status', '--porcelain')).toBe('');
+  });
+});
