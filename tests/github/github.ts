@@ -67,6 +67,8 @@ export class GitHub {
   readonly checks: Check[] = [];
   /** The merge policy that is returned for every repository. */
   readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
+  /** The names of the checks that each branch with classic protection requires, by branch. */
+  readonly protectedBranches = new Map<string, string[]>();
   /** The lower-case names of repositories that the GitHub App can't access. */
   readonly withheld = new Set<string>();
   /** The state of each sign-in, keyed by the code that the user enters on GitHub's page. */

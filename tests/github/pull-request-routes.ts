@@ -1,4 +1,4 @@
-import { Hono } from 'hono';
+import { Hono, type MiddlewareHandler } from 'hono';
 import type { GitHub, Token, User } from './github';
 import { idOf } from './graphql';
 import { GitHubError, type PullRequest, PullRequests } from './pull-requests';
@@ -44,9 +44,18 @@ async function describe(requests: PullRequests, pr: PullRequest) {
   };
 }
 
+type Environment = { Variables: { token: Token; requests: PullRequests } };
+
+/** Refuses requests about the protection of branches in private repositories, as GitHub does for free accounts. */
+const requirePublicRepository: MiddlewareHandler<Environment> = async (c, next) => {
+  if (c.get('requests').repository.visibility === 'public') return next();
+  const message = 'Upgrade to GitHub Pro or make this repository public to enable this feature.';
+  return c.json({ message }, 403);
+};
+
 /** Creates the API routes of a repository for pull requests, comments and branches. */
 export function pullRequestRoutes(github: GitHub) {
-  const routes = new Hono<{ Variables: { token: Token; requests: PullRequests } }>();
+  const routes = new Hono<Environment>();
   routes.onError((error, c) => {
     if (!(error instanceof GitHubError)) throw error;
     return c.json({ message: error.message }, error.status as 404);
@@ -127,10 +136,26 @@ export function pullRequestRoutes(github: GitHub) {
   routes.get('/branches/:branch', async (c) => {
     const name = c.req.param('branch');
     const sha = await c.get('requests').shaOf(name);
-    return c.json({ name, protected: false, commit: { sha } });
+    return c.json({ name, protected: github.protectedBranches.has(name), commit: { sha } });
+  });
+  routes.get('/branches/:branch/protection', requirePublicRepository, (c) => {
+    const contexts = github.protectedBranches.get(c.req.param('branch'));
+    if (!contexts) return c.json({ message: 'Branch not protected' }, 404);
+    const checks = contexts.map((context) => ({ context, app_id: null }));
+    // Like GitHub, leaves out the settings that are turned off, such as required reviews.
+    return c.json({
+      ...(contexts.length > 0 && { required_status_checks: { strict: false, contexts, checks } }),
+      enforce_admins: { enabled: true },
+      allow_force_pushes: { enabled: false },
+    });
+  });
+  routes.get('/collaborators/:login/permission', (c) => {
+    const user = github.users.find(({ login }) => login === c.req.param('login'));
+    if (!user) return c.json({ message: 'Not Found' }, 404);
+    return c.json({ permission: 'admin', role_name: 'admin', user: describeUser(user) });
   });
   routes.get('/actions/runs', (c) => c.json({ total_count: 0, workflow_runs: [] }));
-  routes.get('/rules/branches/:branch', (c) => c.json([]));
+  routes.get('/rules/branches/:branch', requirePublicRepository, (c) => c.json([]));
   routes.get('/compare/:range', async (c) => {
     const [from = '', to = ''] = c.req.param('range').split('...');
     const sha = await c.get('requests').read('merge-base', from, to);

@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
-import { GitHub, type User } from '../../../tests/github/github';
+import { GitHub, type Repository, type User } from '../../../tests/github/github';
 import { GitHubRepositoryAdapter } from './adapter';
 import { GitHubRepositoryHttp } from './http';
 import { GitHubRepositoryPolicy } from './merge-policy';
@@ -105,6 +105,21 @@ it('the GitHub adapter creates, reads, changes, comments on and merges a pull re
   expect(data).toMatchObject({ state: 'merged', ci: { overall: { state: 'passed' } } });
   expect(await github.read(REPOSITORY, 'rev-parse', 'main')).toBe(data.merge_commit_sha);
   await expect(merge()).rejects.toMatchObject({ detail: { reason: 'closed' } });
+});
+
+it("the GitHub adapter merges into a branch whose classic protection doesn't require reviews", async () => {
+  const repository = github.repositories.get(REPOSITORY) as Repository;
+  Object.assign(repository, { visibility: 'public' });
+  github.protectedBranches.set('main', ['test']);
+  github.checks.push({ name: 'test', conclusion: 'SUCCESS', isRequired: true });
+  onTestFinished(() => {
+    Object.assign(repository, { visibility: 'private' });
+    github.protectedBranches.clear();
+    github.checks.length = 0;
+  });
+  const { pr_number, commit } = await propose('checked');
+  const { data } = await adapter.mergePullRequest({ pr_number, expected_head: commit });
+  expect(data).toMatchObject({ state: 'merged' });
 });
 
 it('if the response to a change is lost, the GitHub adapter checks whether the change has taken effect', async () => {

@@ -18,6 +18,7 @@ export function createGitHubClientWithResponses(
     },
     async (url, request) => {
       const response = getResponse(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
+      if (response instanceof Response) return response.clone();
       return typeof response === 'number'
         ? Response.json({ message: 'Branch not protected' }, { status: response })
         : Response.json(response);

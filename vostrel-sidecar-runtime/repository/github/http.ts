@@ -158,6 +158,19 @@ export class GitHubRepositoryHttp {
     throw new RepositoryFailure('ACCESS_DENIED', 'Classic branch protection is unavailable.');
   }
 
+  /**
+   * Returns one page of the rules for a branch. Returns an empty list if the account's plan doesn't include rules for
+   * private repositories, because GitHub then enforces none.
+   */
+  async branchRules(branch: string, query: string): Promise<unknown> {
+    const path = `${this.repositoryPath}/rules/branches/${encodeURIComponent(branch)}?${query}`;
+    const response = await this.request(path, { alsoTakes: 403 });
+    const body = JSON.parse(await this.boundedText(response));
+    if (response.status !== 403) return body;
+    if (/^Upgrade to GitHub\b/.test(String(record(body).message))) return [];
+    throw toFailure(response);
+  }
+
   private async request(
     path: string,
     { method = 'GET', body, accept, isQuery, alsoTakes }: RequestOptions,

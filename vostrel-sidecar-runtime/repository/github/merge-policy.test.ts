@@ -26,7 +26,6 @@ describe('what a branch asks of merges', () => {
     ...open,
     '/branches/main': { ...(open['/branches/main'] as object), protected: true },
     '/branches/main/protection': {
-      required_pull_request_reviews: null,
       enforce_admins: { enabled: false },
       required_status_checks: { contexts: ['build'], checks: [{ context: 'test' }] },
       ...protection,
@@ -35,6 +34,7 @@ describe('what a branch asks of merges', () => {
     ...more,
   });
   const admin = { '/collaborators/ada/permission': { user: { login: 'ada' }, role_name: 'admin' } };
+  const forbid = (message: string) => Response.json({ message }, { status: 403 });
   const byRulesAlone = { protected: true, protection: { enabled: false } };
 
   it.each<[string, Answers, object | null, string[] | null]>([
@@ -63,6 +63,30 @@ describe('what a branch asks of merges', () => {
       classic({ enforce_admins: { enabled: true } }, admin),
       { bypassSafe: true },
       ['build', 'test'],
+    ],
+    [
+      'classic reviews',
+      classic({ required_pull_request_reviews: {} }),
+      { reviewRequired: true },
+      ['build', 'test'],
+    ],
+    [
+      'nothing but enforced settings for admins',
+      classic({ required_status_checks: undefined }),
+      { bypassSafe: true, reviewRequired: false },
+      [],
+    ],
+    ['incomplete protection', classic({ enforce_admins: undefined }), null, ['build', 'test']],
+    [
+      'nothing, because the plan has no rules for private repositories',
+      { ...open, '/rules/branches/main': forbid('Upgrade to GitHub Pro or make this public.') },
+      { bypassSafe: true, queueRequired: false, reviewRequired: false },
+      [],
+    ],
+    [
+      'something that the token may not read',
+      { ...open, '/rules/branches/main': forbid('Resource not accessible by integration') },
+      ...([null, null] as const),
     ],
     ['something that GitHub does not show', { ...open, '/branches/main': 403 }, null, null],
     [

@@ -44,10 +44,6 @@ function flag(value: unknown): boolean {
   throw createUnclearPolicyFailure();
 }
 
-function requireMembers(value: ProviderRecord, ...names: string[]): void {
-  if (!names.every((name) => name in value)) throw createUnclearPolicyFailure();
-}
-
 /** Caches the result of `read` for each branch, even if `read` fails. */
 function once<Value>(read: (branch: string) => Promise<Value>): (branch: string) => Promise<Value> {
   const cache = new Map<string, Promise<Value>>();
@@ -83,9 +79,8 @@ export class GitHubRepositoryPolicy {
 
   private async readRules(branch: string): Promise<ProviderRecord[]> {
     const rules: ProviderRecord[] = [];
-    const path = `${this.http.repositoryPath}/rules/branches/${encodeURIComponent(branch)}`;
     for (let page = 1; page <= MOST_PAGES; page += 1) {
-      const pageRules = list(await this.http.json(`${path}?per_page=${PAGE}&page=${page}`));
+      const pageRules = list(await this.http.branchRules(branch, `per_page=${PAGE}&page=${page}`));
       if (pageRules.length > PAGE) throw createUnclearPolicyFailure();
       rules.push(...pageRules.map(record));
       if (pageRules.length < PAGE) return rules;
@@ -117,8 +112,8 @@ export class GitHubRepositoryPolicy {
     }
     const { protection } = await this.stateOf(branch);
     if (protection) {
-      requireMembers(protection, 'required_status_checks');
-      const { required_status_checks: required } = protection;
+      // GitHub leaves out the settings that are turned off.
+      const { required_status_checks: required = null } = protection;
       if (required !== null) {
         const { contexts, checks } = record(required);
         for (const context of list(contexts)) names.add(context);
@@ -161,8 +156,9 @@ export class GitHubRepositoryPolicy {
   }
 
   private async readClassic(protection: ProviderRecord, repository: ProviderRecord) {
-    requireMembers(protection, 'required_pull_request_reviews', 'enforce_admins');
-    const { required_pull_request_reviews: reviews, enforce_admins: admins } = protection;
+    // GitHub leaves out required reviews if they are turned off, but always sends `enforce_admins`.
+    const { required_pull_request_reviews: reviews = null, enforce_admins: admins } = protection;
+    if (admins === undefined) throw createUnclearPolicyFailure();
     const role = await this.readRole();
     const isAdmin = record(repository.permissions).admin === true || role === 'admin';
     const isEnforced = isRecord(admins) && admins.enabled === true;
