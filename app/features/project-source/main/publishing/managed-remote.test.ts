@@ -93,6 +93,16 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await git('config', '--list')).not.toContain(remoteUrl);
   });
 
+  it("keeps its name while the user has no “origin”, and gets a new one if it doesn't exist anymore", async () => {
+    await git('remote', 'add', 'origin', 'https://github.com/a/b.git');
+    expect(await configure()).toBe('vostrel');
+    await git('remote', 'remove', 'origin');
+    expect(await configure()).toBe('vostrel');
+    expect(await git('remote')).toBe('vostrel');
+    await git('remote', 'remove', 'vostrel');
+    expect(await configure()).toBe('origin');
+  });
+
   it('is removed with its project, and all other settings stay', async () => {
     await git('remote', 'add', 'origin', 'https://example.com/a');
     await git('config', 'credential.https://example.com.helper', 'store');

@@ -65,13 +65,19 @@ export function getFormerRepositoryUrl(
   return url && !sameRemote(url, currentUrl) ? url : null;
 }
 
+/** Returns the name of the existing remote for Vostrel Git, or otherwise the first free name. */
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
   const former = getFormerRepositoryUrl(settings, remoteUrl);
-  const isFree = (name: string) => {
-    const url = findSettingValue(settings, `remote.${name}.url`);
-    return !url || url === former || sameRemote(url, remoteUrl);
-  };
-  const name = REMOTE_NAMES.find(isFree);
+  const getUrl = (name: string) => findSettingValue(settings, `remote.${name}.url`);
+  const isOnVostrelGit = (url: string) => url === former || sameRemote(url, remoteUrl);
+  const savedName = findSettingValue(settings, 'vostrel.remote');
+  const savedUrl = savedName && getUrl(savedName);
+  // Keeps the name even if `origin` has become free, because the user may want to add another `origin`.
+  if (savedName && savedUrl && isOnVostrelGit(savedUrl)) return savedName;
+  const name = REMOTE_NAMES.find((candidate) => {
+    const url = getUrl(candidate);
+    return !url || isOnVostrelGit(url);
+  });
   if (!name) throw new Error('Choose a free Git remote name for Vostrel Git and retry.');
   return name;
 }
