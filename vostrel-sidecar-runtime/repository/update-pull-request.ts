@@ -14,12 +14,14 @@ interface PullRequestAccess {
 
 /** Changes the title, the body or both, and returns their values as read back from the host. */
 export async function updatePullRequestAndConfirm(
-  { pr_number, title, body }: UpdatePullRequest,
+  { pr_number, title: requestedTitle, body }: UpdatePullRequest,
   { read, write }: PullRequestAccess,
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
   // Reads the pull request before changing it. If it can't be read, it isn't changed, because the result of the change
   // couldn't be checked either.
   await read();
+  // Vostrel Git removes spaces around a title, so a title with spaces would differ from the one that is read back.
+  const title = requestedTitle?.trim();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
   const pullRequest = await writeAndConfirm({
     write: () => write(change),

@@ -70,8 +70,8 @@ class Host {
       case 'create':
         return this.open({ head: action.head, base: action.base, title: action.title });
       case 'edit': {
-        const { action: _, number, ...change } = action;
-        return Object.assign(this.pr ?? {}, change);
+        const { action: _, number, title, ...change } = action;
+        return Object.assign(this.pr ?? {}, change, title && { title: title.trim() });
       }
       case 'comments.create':
         this.comments.push({ id: this.comments.length + 1, body: action.body, user: author });
@@ -226,6 +226,9 @@ it('after a lost connection, an edit of a pull request succeeds only if it was a
   const edit = { pr_number: 7, title: 'B', body: 'c' };
   host.faults.edit = { after: lost };
   expect((await host.adapter.updatePullRequest(edit)).data).toEqual(edit);
+  // The host removes spaces around titles.
+  const { data: edited } = await host.adapter.updatePullRequest({ ...edit, title: ' New ' });
+  expect(edited.title).toBe('New');
   host.faults.edit = { before: lost };
   const other = host.adapter.updatePullRequest({ pr_number: 7, title: 'C' });
   expect(await codeOf(other)).toBe('OUTCOME_UNKNOWN');

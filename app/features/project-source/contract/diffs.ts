@@ -18,6 +18,8 @@ export interface GitDiffText extends CommittedDiffFacts {
   diff: string;
   /** Untracked files, which `git diff` leaves out. */
   untrackedPaths: string[];
+  /** The untracked files whose content isn't in `diff`, because the diff would get too long. */
+  omittedPaths?: string[];
 }
 
 export type GitFileStatus =

@@ -1,10 +1,11 @@
-import { access, chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
+import { provideGitAlone } from './desktop-fixture';
 import { getUnfinishedDownloadMarkerPath } from './download-marker';
 import type { GitHubConnection } from './github-connection';
 import { classifyAccessError, classifyCloneError } from './shared-checkout-failure';
@@ -25,20 +26,6 @@ const clone = (options: Partial<CloneOptions> = {}) =>
   });
 const destination = () => join(parent, 'Shop');
 const entries = () => readdir(parent);
-
-/** Simulates a computer on which git is installed, but not `gh`. */
-async function provideGitAlone() {
-  const git = await Promise.any(
-    searchPath.split(delimiter).map(async (folder) => {
-      const program = join(folder, 'git');
-      await access(program);
-      return program;
-    }),
-  );
-  const programs = await createTemporaryFolder(onTestFinished);
-  await symlink(git, join(programs, 'git'));
-  vi.stubEnv('PATH', programs);
-}
 
 beforeAll(async () => {
   github = await ScriptedGitHub.start();
@@ -93,7 +80,7 @@ describe('cloning a shared project', () => {
         VOSTREL_GITHUB_REPOSITORY_ID: '100',
       }),
     };
-    await provideGitAlone();
+    await provideGitAlone(searchPath);
     const first = await clone({ github: connection });
     expect(first).toMatchObject({ success: true, repository: { provider_repository_id: '100' } });
     expect(await clone({ github: connection })).toEqual(first);
@@ -178,7 +165,7 @@ describe('checking the access to a repository', () => {
     expect(answer).toMatchObject({ success: false, details: expect.stringContaining('refused') });
     expect(JSON.stringify(answer)).not.toContain(token);
 
-    await provideGitAlone();
+    await provideGitAlone(searchPath);
     expect(await check()).toMatchObject({ code: 'github_cli_unavailable' });
   });
 });

@@ -1,14 +1,29 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
-import { vi } from 'vitest';
+import { access, mkdir, symlink } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
 import type { TestCaller, TestService } from '../../../../../local/cloud/test-service';
 import type { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import type { MessageBoxOptions, ShellWindow } from '../../../../shell';
+import { createTemporaryFolder } from '../project-fixture';
 import { createDesktopProjectAuthorization } from '../roots/project-root-authorization';
 import { createProjectRootRegistry } from '../roots/project-root-registry';
 import { rememberProjectRootUnderCleanupGuard } from '../roots/trust-check';
 import type { CheckoutServices } from './checkout-services';
 import { ProjectOrigins } from './project-origins';
+
+/** Simulates a computer on which git is installed, but not `gh`. Searches for git in the folders of `searchPath`. */
+export async function provideGitAlone(searchPath: string): Promise<void> {
+  const git = await Promise.any(
+    searchPath.split(delimiter).map(async (folder) => {
+      const program = join(folder, 'git');
+      await access(program);
+      return program;
+    }),
+  );
+  const programs = await createTemporaryFolder(onTestFinished);
+  await symlink(git, join(programs, 'git'));
+  vi.stubEnv('PATH', programs);
+}
 
 /**
  * A computer on which a user is signed in to a real cloud service. Only the user's answers to dialogs are simulated.

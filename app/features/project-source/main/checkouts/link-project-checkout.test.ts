@@ -9,7 +9,7 @@ import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { addSubmodulesToWorktree } from '../workspace/worktrees/carry-changes';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
-import { TestDesktop } from './desktop-fixture';
+import { provideGitAlone, TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
 import type { GitHubAccess } from './github-connection';
 import { createProjectCheckoutLinker } from './link-project-checkout';
@@ -18,6 +18,7 @@ import { letUserChooseProjectFolder } from './pick-project-folder';
 let cloud: TestService;
 let github: ScriptedGitHub;
 let desktop: TestDesktop;
+let searchPath: string;
 
 beforeAll(async () => {
   cloud = await startTestService();
@@ -33,7 +34,8 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
-  vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
+  searchPath = process.env.PATH ?? '';
+  vi.stubEnv('PATH', github.programs + delimiter + searchPath);
   const home = await createTemporaryFolder(onTestFinished);
   desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
   onTestFinished(() => {
@@ -98,6 +100,17 @@ describe('linking a project to a folder', () => {
     github.isSignedIn = true;
     expect(await link(project, folder)).toMatchObject({ success: true });
     expect(isTrusted(folder)).toBe(true);
+  });
+
+  it('asks for a GitHub account if there is neither a GitHub App nor `gh`', async () => {
+    const folder = await checkOut('shop', github.originOf('ada/shop'));
+    const project = await addProject('ada/shop');
+    desktop.services.github = {
+      generation: () => 0,
+      repositoryToken: async () => null,
+    } as unknown as GitHubAccess;
+    await provideGitAlone(searchPath);
+    expect(await link(project, folder)).toEqual(refusal('Connect a GitHub account in Vostrel'));
   });
 
   it('refuses folders that are not the main checkout of the right repository', async () => {

@@ -44,6 +44,8 @@ interface LinkedProject {
 const REQUEST_TIMEOUT_MS = 15_000;
 const NOT_LINKED =
   'The folder could not be linked to this project. Check your access and try again.';
+const NO_GITHUB_ACCOUNT =
+  'Connect a GitHub account in Vostrel that can access this project, then try again.';
 const ORIGIN_CHANGED = 'The folder’s Git origin changed. Choose the folder again.';
 
 const apiPath = (strings: TemplateStringsArray, ...ids: string[]) =>
@@ -310,7 +312,11 @@ class CheckoutLink {
       checkSharedProjectRepositoryAccess(fullName, { cwd, githubToken }),
       this.checkSelection,
     );
-    if (!access.success) throw new Error(access.error);
+    if (!access.success) {
+      // The original message would say that GitHub CLI is needed for a download, but nothing is downloaded here.
+      const hasNoAccount = access.code === 'github_cli_unavailable';
+      throw new Error(hasNoAccount ? NO_GITHUB_ACCOUNT : access.error);
+    }
     if (!isSameRepository(access.repository, repository)) {
       throw new Error("Choose a folder containing this project's repository.");
     }

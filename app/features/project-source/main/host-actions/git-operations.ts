@@ -119,13 +119,13 @@ export function createGitOperations(
       throw invalidArgument('Commit inspection requires unstaged mode.');
     }
     const inspect = async () => {
-      const { diff, untrackedPaths } = await readGitDiff(root, 'unstaged', roots(), {
+      const unstaged = await readGitDiff(root, 'unstaged', roots(), {
         isHidden: guest?.hides,
       });
       const { diff: stagedDiff } = await readGitDiff(root, 'staged', roots(), {
         isHidden: guest?.hides,
       });
-      return { diff, untrackedPaths, stagedDiff };
+      return { ...unstaged, stagedDiff };
     };
     return commitWithoutNewEnvFiles(root, () => readPublicationCommitInspection(root, inspect));
   };

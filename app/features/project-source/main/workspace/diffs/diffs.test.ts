@@ -271,16 +271,17 @@ describe('git commands for a project', () => {
   });
 });
 
-it('readGitDiff lists new files without their contents when the wanted length is reached', async () => {
+it('readGitDiff lists new files without their contents when the wanted length is reached, and names these files', async () => {
   const names = Array.from({ length: 40 }, (_, number) => `${10 + number}.txt`);
   for (const name of names) await write(name);
-  const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots, {
+  const { diff, untrackedPaths, omittedPaths } = await readGitDiff(project, 'unstaged', roots, {
     wantedCharacters: 100,
   });
   expect(untrackedPaths).toEqual(names);
   expect(diff).toContain('+10.txt');
   expect(diff).toMatch(/b\/49\.txt\nnew file mode 100644\n$/);
   expect(diff).not.toContain('+49.txt');
+  expect(omittedPaths).toEqual(names.filter((name) => !diff.includes(`+${name}`)));
 });
 
 describe('diff and staging channels', () => {

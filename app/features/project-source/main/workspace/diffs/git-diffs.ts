@@ -63,7 +63,8 @@ const listUntracked = async ({ git }: AllowedProject) =>
 
 /**
  * Returns all changes in a checkout as one diff. Once the diff has reached `wantedCharacters`, any further new files
- * are listed without their content, because there may be thousands of them, for example installed packages.
+ * are listed without their content, because there may be thousands of them, for example installed packages. The result
+ * names these files in `omittedPaths`.
  */
 export async function readGitDiff(
   root: string,
@@ -81,18 +82,24 @@ export async function readGitDiff(
     if (checkedMode === 'staged') return { diff, untrackedPaths: [] };
     const untracked = await listUntracked(project);
     const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
+    const omittedPaths: string[] = [];
     let charactersLeft = wantedCharacters - diff.length;
     const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (charactersLeft < 0) {
         // Yields to the event loop, because there may be thousands of files.
         await setImmediate();
+        omittedPaths.push(path);
         return createDiffHeaderForNewFile(path);
       }
       const fileDiff = await synthesiseUntrackedDiff(project, path);
       charactersLeft -= Math.max(fileDiff.length, OPENING_COST_IN_CHARACTERS);
       return fileDiff;
     });
-    return { diff: [diff, ...newFiles].join(''), untrackedPaths };
+    return {
+      diff: [diff, ...newFiles].join(''),
+      untrackedPaths,
+      ...(omittedPaths.length > 0 && { omittedPaths }),
+    };
   });
 }
 
