@@ -401,6 +401,8 @@ it("a new project's repository is created only with the name and account that th
     provisioned: false,
     error: 'A repository with that name already exists on your GitHub account.',
   });
+  // An uncommitted file must neither be pushed nor prevent the push.
+  await writeFile(join(folder, 'new.txt'), 'new');
   expect(await ensure()).toEqual({
     success: true,
     provisioned: true,
@@ -412,4 +414,5 @@ it("a new project's repository is created only with the name and account that th
   expect(await github.read('ada/shop', 'log', '--format=%s', 'main')).toBe(
     'Initialize project starter',
   );
+  expect(await github.read('ada/shop', 'ls-tree', '--name-only', 'main')).not.toContain('new.txt');
 });
