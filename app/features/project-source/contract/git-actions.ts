@@ -129,6 +129,8 @@ export interface GitActionRequest extends GitActionViewRequest {
    * the staged changes. If this is undefined and there are such files, the user is asked.
    */
   includesUncommittedFiles?: boolean;
+  /** Whether the window will push a new commit with the next action. Only used for the operation "commit". */
+  isPushedNext?: boolean;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;

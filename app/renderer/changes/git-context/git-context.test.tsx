@@ -320,9 +320,10 @@ describe('a git action', () => {
     rerender(result.current.actions.dialog);
     getByText(/that you have changed, but the agent has not: mine\.md\./);
     await act(async () => getByRole('button', { name: 'Include' }).click());
-    expect(await ending).toEqual({ ok: true, message: 'Created.' });
+    const consent = { includesUncommittedFiles: true };
+    expect(await ending).toEqual({ ok: true, message: 'Created.', consent });
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({
-      includesUncommittedFiles: true,
+      ...consent,
       ownFiles: { names: ['mine.md'], takesAlong: true },
     });
   });

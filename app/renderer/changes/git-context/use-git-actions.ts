@@ -30,12 +30,15 @@ export interface GitActionOutcome {
   /** Whether the action succeeded, but the user still has to do something. */
   hasMoreToDo?: boolean;
   nextStep?: GitActionNextStep;
+  /** What the user has decided during the action. Pass it to the next action, so that the user isn't asked again. */
+  consent?: GitActionConsent;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
 
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
+  includesUncommittedFiles?: boolean;
   leavesTakenBack?: boolean;
 }
 
@@ -50,7 +53,8 @@ const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: strin
   ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 
-type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & GitActionConsent;
+type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage' | 'isPushedNext'> &
+  GitActionConsent;
 
 /** The user's answers to the questions that an action has asked so far. */
 type Answers = Pick<GitActionRequest, 'ownFiles' | 'includesUncommittedFiles'>;
@@ -88,7 +92,14 @@ export function useGitActions(inputs: GitActionInputs) {
   /** Runs a git action. Returns null if it wasn't started, because another one is running or the user has canceled. */
   async function runGitAction(
     operation: GitOperation,
-    { prHeadSha, commitMessage, sendsOwnCommits, leavesTakenBack }: ActionOptions = {},
+    {
+      prHeadSha,
+      commitMessage,
+      isPushedNext,
+      sendsOwnCommits,
+      leavesTakenBack,
+      includesUncommittedFiles,
+    }: ActionOptions = {},
   ): Promise<GitActionOutcome | null> {
     if (isRunning.current || !source) return null;
     const prNumber = actionView.scopedPrInfo?.number;
@@ -102,11 +113,14 @@ export function useGitActions(inputs: GitActionInputs) {
     }
     isRunning.current = true;
     setActiveAction(operation);
-    const run = (answers: Answers = {}, step = operation) => {
+    let answers: Answers =
+      includesUncommittedFiles === undefined ? {} : { includesUncommittedFiles };
+    const run = (step = operation) => {
       const running = source.runAction({
         operation: step,
         ...(operation === 'merge-pr' && { prNumber, prHeadSha }),
         ...(commitMessage && { commitMessage }),
+        ...(isPushedNext && { isPushedNext }),
         ...answers,
         ...(sendsOwnCommits && { sendsOwnCommits }),
         conversationTitle: conversation?.title ?? null,
@@ -120,14 +134,13 @@ export function useGitActions(inputs: GitActionInputs) {
       return showHostApprovalNoticeIfSlow(conversation, running, patience);
     };
     try {
-      const removal = leavesTakenBack ? await run({}, 'leave-taken-back') : null;
+      const removal = leavesTakenBack ? await run('leave-taken-back') : null;
       const failedRemoval = removal && !removal.success ? removal : null;
       if (failedRemoval?.code === 'TAKEN_BACK_CONFLICTS') {
         inputs.onAskAgent?.(failedRemoval.error ?? '');
         return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
       let response = failedRemoval ?? (await run());
-      let answers: Answers = {};
       while (!response.success && (response.uncommittedFiles || response.ownFiles)) {
         const { uncommittedFiles, ownFiles = [] } = response;
         const answer = await ask(
@@ -142,8 +155,9 @@ export function useGitActions(inputs: GitActionInputs) {
             ? { includesUncommittedFiles: answer.takesAlong }
             : { ownFiles: answer }),
         };
-        response = await run(answers);
+        response = await run();
       }
+      const { ownFiles: _, ...consent } = answers;
       if (!response.success) {
         // If the files are on another computer, requests their state again after a failure. No event would trigger
         // this, because that computer doesn't report changes.
@@ -153,7 +167,11 @@ export function useGitActions(inputs: GitActionInputs) {
         }
         const message = rewordGitError(response.error ?? '', FAILED);
         const nextStep = NEXT_STEPS.get(response.code);
-        return { ok: false, message, ...(nextStep && { nextStep: { ...nextStep, operation } }) };
+        return {
+          ok: false,
+          message,
+          ...(nextStep && { nextStep: { ...nextStep, ...consent, operation } }),
+        };
       }
       void context.refreshGitContext();
       await relist?.();
@@ -164,6 +182,7 @@ export function useGitActions(inputs: GitActionInputs) {
         message,
         ...(hasMoreToDo && { hasMoreToDo }),
         ...(pr && { pullRequest: pr }),
+        ...(Object.keys(consent).length > 0 && { consent }),
       };
     } catch (error) {
       return { ok: false, message: rewordGitError(getErrorMessage(error), FAILED) };

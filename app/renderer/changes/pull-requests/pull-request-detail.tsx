@@ -134,14 +134,16 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     // layout stays the same.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let shownResult: GitActionOutcome | null = null;
+    let currentConsent = consent;
     for (const operation of operations) {
       const isCommit = operation === 'commit';
       const result = await runGitAction(operation, {
         prHeadSha: details?.headSha,
-        ...consent,
-        ...(isCommit && { commitMessage: message.trim() }),
+        ...currentConsent,
+        ...(isCommit && { commitMessage: message.trim(), isPushedNext: true }),
       });
       if (!result) break;
+      currentConsent = { ...currentConsent, ...result.consent };
       if (isCommit && result.ok) setMessage('');
       shownResult = result.ok && shownResult ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();

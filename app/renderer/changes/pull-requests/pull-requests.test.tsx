@@ -230,12 +230,13 @@ it("commits changes with the user's message, and then adds them to the pull requ
   const setMessage = vi.fn();
   const shown = { ...view({}, { hasChanges: true }), commitDisabled: false };
   const { runGitAction } = open(shown, null, { message: ' fix: keep drafts ', setMessage });
-  runGitAction.mockResolvedValue({ ok: true, message: 'Done.' });
+  const consent = { includesUncommittedFiles: false };
+  runGitAction.mockResolvedValue({ ok: true, message: 'Done.', consent });
   fireEvent.keyDown(await screen.findByLabelText('Commit message'), { key: 'Enter' });
   await vi.waitFor(() => expect(runGitAction).toHaveBeenCalledTimes(2));
   expect(runGitAction.mock.calls).toEqual([
-    ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts' }],
-    ['create-pr', { prHeadSha: 'b' }],
+    ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts', isPushedNext: true }],
+    ['create-pr', { prHeadSha: 'b', ...consent }],
   ]);
   expect(setMessage).toHaveBeenCalledExactlyOnceWith('');
 });

@@ -10,6 +10,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { formatCommitSubjects } from '../publishing/commit-subjects';
 import { hasExternalRemote } from '../publishing/external-remotes';
+import { findFilesLeftUncommitted } from '../publishing/files-left-uncommitted';
 import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import {
   createFailureIfUserRemovedCommits,
@@ -87,6 +88,10 @@ async function findReasonNotToPushToGitHub(workspace: string): Promise<string> {
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
   const refusal = isSentToGitHub ? await findReasonNotToPushToGitHub(workspace) : '';
   if (refusal) return refusal;
+  const uncommittedFiles = await findFilesLeftUncommitted(workspace);
+  if (uncommittedFiles.length > 0) {
+    return `Nothing was published, because publishing would commit and push all changes, but the user has left some of them uncommitted: ${uncommittedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+  }
   const isSentToExternalHost = async () => isSentToGitHub || hasExternalRemote(workspace);
   const files = await findUserFilesNeedingCommitConsent(workspace, isSentToExternalHost);
   const unchanged: string[] = [];

@@ -95,6 +95,7 @@ export function createGitActionOperations(
           commitMessage: getTextOrEmpty(payload, 'commitMessage') || null,
           ownFiles: payload.ownFiles as UserFilesDecision | undefined,
           includesUncommittedFiles: payload.includesUncommittedFiles as boolean | undefined,
+          isPushedNext: payload.isPushedNext === true,
           sendsOwnCommits: payload.sendsOwnCommits === true,
           isSent: (checkout) => services.isSent(checkout, request.conversationId),
           modelSelection: (payload.modelSelection as ConversationRecord['model_selection']) ?? null,

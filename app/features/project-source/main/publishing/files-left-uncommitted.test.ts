@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { type GitHub, isGhInstalled } from '../../../../../tests/github/github';
 import type { GitActionRequest, GitOperation } from '../../contract/git-actions';
 import { createGitHubCommands } from '../custody/github/github-commands';
+import { DeploymentToolAdapter } from '../deployments/deployment-tool';
 import { syncGithubRepository, UncommittedFilesError } from '../github-sync/sync-github-repository';
 import { makeRepository, setGitIdentity } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
@@ -39,7 +40,7 @@ async function openChat(name: string): Promise<string> {
   return chat;
 }
 
-type Answer = Pick<GitActionRequest, 'includesUncommittedFiles'>;
+type Answer = Pick<GitActionRequest, 'includesUncommittedFiles' | 'isPushedNext'>;
 
 /** Runs an action. Returns the files about which the user is asked, or null if the action has succeeded. */
 type Button = (chat: string, name: string, answer?: Answer) => Promise<string[] | null>;
@@ -77,6 +78,11 @@ const press =
     throw new Error(result.error);
   };
 
+/** Commits and pushes, like the button “Commit changes” of an open pull request. */
+const updatePullRequest: Button = async (chat, name, answer) =>
+  (await press('commit')(chat, name, { ...answer, isPushedNext: true })) ??
+  press('create-pr')(chat, name, answer);
+
 const syncGitHub: Button = (chat, name, answer) =>
   syncGithubRepository(chat, {
     commands,
@@ -96,6 +102,7 @@ const syncGitHub: Button = (chat, name, answer) =>
 describe.concurrent('after a commit of only the staged changes', () => {
   it.each<[string, string, Button]>([
     ['Create pull request', 'proposed', press('create-pr')],
+    ['Commit changes', 'updated', updatePullRequest],
     ['Commit and push', 'pushed', press('push')],
     ['Sync GitHub', 'synced', syncGitHub],
   ])('“%s” sends the other changes only if the user agrees', async (_label, name, send) => {
@@ -125,5 +132,27 @@ describe.concurrent('after a commit of only the staged changes', () => {
     await writeFile(join(chat, 'notes/b.txt'), 'newer');
     expect(await send(chat, name)).toBeNull();
     expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('an agent may not publish the other changes', async () => {
+    const chat = await openChat('published');
+    for (const file of ['chosen.txt', 'rest.txt']) await writeFile(join(chat, file), 'new');
+    await runGit(['add', 'chosen.txt'], chat);
+    await press('commit-staged')(chat, 'published');
+    const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
+    const agent = new DeploymentToolAdapter({
+      getConversation: async () => ({ id: 'c', project_id: 'p' }),
+      isSentToGitHub: async () => true,
+      publish,
+    });
+    const params = { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} };
+    const { signal } = new AbortController();
+    const context = { projectPath: chat, conversationId: 'c', signal } as never;
+    const result = await agent.execute({ toolCallId: 't', params } as never, context);
+    expect(Object(result?.outcome).publishCurrentWorkspace).toMatchObject({
+      success: false,
+      errorMessage: expect.stringContaining('has left some of them uncommitted: rest.txt.'),
+    });
+    expect(publish).not.toHaveBeenCalled();
   });
 });

@@ -75,7 +75,7 @@ export const gitChanges = {
 
   async runGitAction(conversationId: string, request: HostGitAction) {
     const { operation, commitMessage, expectedBranch, latestUserText } = request;
-    const { includesUncommittedFiles, ownFiles, sendsOwnCommits } = request;
+    const { includesUncommittedFiles, isPushedNext, ownFiles, sendsOwnCommits } = request;
     const outcome = await runHostOperation(conversationId, {
       name: 'git.action',
       payload: {
@@ -90,6 +90,7 @@ export const gitChanges = {
         ...(commitMessage && { commitMessage }),
         ...(ownFiles && { ownFiles }),
         ...(includesUncommittedFiles !== undefined && { includesUncommittedFiles }),
+        ...(isPushedNext && { isPushedNext }),
         ...(sendsOwnCommits && { sendsOwnCommits }),
         modelSelection: request.defaultModelSelection ?? null,
       },

@@ -132,6 +132,7 @@ export class GitActionService {
         commitMessage: request.commitMessage ?? null,
         ownFiles: request.ownFiles,
         includesUncommittedFiles: request.includesUncommittedFiles,
+        isPushedNext: request.isPushedNext,
         sendsOwnCommits: request.sendsOwnCommits === true,
         isSent: (checkout) => this.isSent(checkout, conversation),
         modelSelection: conversation?.model_selection ?? request.defaultModelSelection ?? null,

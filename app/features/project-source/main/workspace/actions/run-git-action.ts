@@ -86,6 +86,7 @@ export interface GitActionRunRequest {
   commitMessage?: string | null;
   ownFiles?: UserFilesDecision;
   includesUncommittedFiles?: boolean;
+  isPushedNext?: boolean;
   sendsOwnCommits?: boolean;
   isSent: IsSentToExternalHost;
   projectId?: string | null;
@@ -131,8 +132,9 @@ const STILL_AT_WORK =
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
 const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out all changed files.';
 
-const isCommitAndPush = (operation: GitOperation) =>
-  operation === 'push' || operation === 'create-pr';
+/** Returns whether the action commits all changes, and these are also pushed. */
+const isCommitAndPush = ({ operation, isPushedNext = false }: GitActionRunRequest) =>
+  operation === 'push' || operation === 'create-pr' || (operation === 'commit' && isPushedNext);
 
 /** A single git action in one checkout. */
 class GitActionRun {
@@ -148,7 +150,7 @@ class GitActionRun {
   ) {
     this.checkout = resolve(request.projectPath);
     this.keepsChangesUncommitted =
-      isCommitAndPush(request.operation) && request.includesUncommittedFiles === false;
+      isCommitAndPush(request) && request.includesUncommittedFiles === false;
   }
 
   async run(): Promise<GitActionResult> {
@@ -217,8 +219,8 @@ class GitActionRun {
   private async askAboutUncommittedFiles({
     hasChanges,
   }: GitPublishState): Promise<GitActionResult | null> {
-    const { guest, includesUncommittedFiles, operation } = this.request;
-    const isUndecided = isCommitAndPush(operation) && includesUncommittedFiles === undefined;
+    const { guest, includesUncommittedFiles } = this.request;
+    const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
     if (!hasChanges || !isUndecided) return null;
     const files = await findFilesLeftUncommitted(this.checkout);
     const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
@@ -313,7 +315,11 @@ class GitActionRun {
       return done(sentences('Committed changes successfully.', ...notes));
     }
 
-    if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
+    if (!isPush) {
+      return this.keepsChangesUncommitted
+        ? done('The uncommitted files were left out.')
+        : createIpcFailure(NOTHING_TO_COMMIT);
+    }
     const hasCommits = await hasCommitsToPush(this.checkout, state);
     if (!hasCommits) return createIpcFailure(NOTHING_TO_PUSH);
     return this.push(state, 'Pushed branch successfully.');
