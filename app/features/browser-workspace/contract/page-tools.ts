@@ -17,6 +17,11 @@ export interface ElementQuery {
    * its row has changed.
    */
   isFound?: boolean;
+  /**
+   * Whether the tool only waits until an element of a snapshot changes its state, for example until it is hidden. An
+   * element that is still on the page then counts as the same, even if the text of its row has changed.
+   */
+  isWatched?: boolean;
 }
 
 export interface ProbeRequest extends ElementQuery {

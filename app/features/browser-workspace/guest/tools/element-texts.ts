@@ -85,3 +85,14 @@ export function readElementName(element: Element): string {
   // Only `<input>` buttons display their `value` attribute. Other buttons just send it to the server.
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }
+
+/** Replaces numbers that often change, as in "12 s ago", but not dates such as "4 May". */
+export const withoutSmallNumbers = (text: string) =>
+  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
+
+/** Also replaces percentages, durations and amounts of data, as in "57 %" and "1.5 GB", but not times of day. */
+export const withoutMeasurements = (text: string) =>
+  withoutSmallNumbers(text).replace(
+    /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)*(?= ?(%|(ms|s|min|h|[kKMGT]?i?B)(?![\p{L}\d])))/gu,
+    '#',
+  );

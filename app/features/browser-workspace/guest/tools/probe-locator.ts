@@ -106,7 +106,9 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   // Giving the focus to a long list must not scroll to its middle, because this would undo the effect of an earlier
   // "Page Down".
   const mustNotScroll = request.focus && !request.selectContent && isLargerThanView(element);
-  if (request.scrollIntoView && !mustNotScroll) {
+  // Scrolls only if necessary, because some pages scroll back at once, so that the element would never stop moving.
+  const isUnreachable = () => typeof findClickPoint(element, visibility) === 'string';
+  if (request.scrollIntoView && !mustNotScroll && isUnreachable()) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {

@@ -3,18 +3,26 @@
  * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
  */
 import type { ElementQuery } from '../../contract/page-tools';
-import { collectDistinctTexts, readElementName } from './element-texts';
+import {
+  collectDistinctTexts,
+  readElementName,
+  withoutMeasurements,
+  withoutSmallNumbers,
+} from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
-import { findElementsByTag, getRenderedParent } from './page-tree';
+import { findElementsByTag, getRenderedParent, isWithin } from './page-tree';
 
 interface RememberedElement {
-  element?: WeakRef<Element>;
+  /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
+  path?: WeakRef<Element>[];
   kind: string;
   text: string;
   /** The number of levels in the DOM tree from the element up to the row that contains it. */
   rowHeight: number;
   rowText: string;
+  /** The part of `rowText` that has to stay the same while the element itself is still on the page. */
+  lastingText: string;
   /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
   rowName: string;
   isFromOtherPage?: boolean;
@@ -60,10 +68,6 @@ const textOf = (element: Element) =>
     ? (element.ariaLabel ?? '')
     : readElementName(element).replace(/ *\(\d+\)$/, '');
 
-/** Replaces numbers that often change, as in "12 s ago", but not dates such as "4 May". */
-const withoutSmallNumbers = (text: string) =>
-  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
-
 /** An element in a box that is one pixel wide is only for screen readers, so it counts as hidden. */
 const isVisible = (element: Element) =>
   [element, ...getLabels(element)]
@@ -99,6 +103,9 @@ function getElementAndAncestors(element: Element): Element[] {
   return boxes;
 }
 
+const getPath = (element: Element) =>
+  getElementAndAncestors(element).map((each) => new WeakRef(each));
+
 function rowHeightOf(element: Element): number {
   const isDay =
     /^\d{1,2}$/.test(textOf(element)) && readDaysOfCalendarAroundElement(element) !== '';
@@ -114,6 +121,8 @@ const countAll = (texts: readonly string[]) =>
 interface Row {
   texts: string[];
   uniqueText?: string;
+  /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
+  lastingText: string;
   name: string;
 }
 
@@ -128,17 +137,21 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
     getElementAndAncestors(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
-    if (height === 0 || month) return { group, text: month, names: [] as string[] };
+    if (height === 0 || month)
+      return { group, text: month, lasting: month, names: [] as string[], isRow: true };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const readTexts = (without?: Set<Element>) =>
       row.flatMap((each) => collectDistinctTexts(each, without));
     const texts = readTexts();
     const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
-    return { group, text: texts.join('\n'), names, isRow: box.matches(ROWS) };
+    const lists = group[0]?.closest(LISTS) ? [] : [...box.querySelectorAll(LISTS)];
+    const lastingTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
+    const lasting = withoutMeasurements(lastingTexts.join('\n'));
+    return { group, text: texts.join('\n'), lasting, names, isRow: box.matches(ROWS) };
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
-  for (const { group, text, names, isRow } of boxes) {
+  for (const { group, text, lasting, names, isRow } of boxes) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
@@ -147,11 +160,16 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
-      rows.set(element, { texts, name: isMixed ? '' : name });
+      const lastingText = isRow || group.length === 1 ? position + lasting : '';
+      rows.set(element, { texts, lastingText, name: isMixed ? '' : name });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
-  for (const row of rows.values()) row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+  const lastingUses = countAll([...rows.values()].map(({ lastingText }) => lastingText));
+  for (const row of rows.values()) {
+    row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+    if (lastingUses.get(row.lastingText) !== 1) row.lastingText = '';
+  }
   return rows;
 }
 
@@ -178,7 +196,7 @@ export class ElementIdentifier {
     const key = keyOf({ ...query, selector });
     this.snapshot.push([key, identified]);
     remembered.delete(key);
-    remembered.set(key, { ...identified, element: new WeakRef(element) });
+    remembered.set(key, { ...identified, path: getPath(element) });
     const [oldest = ''] = remembered.keys();
     if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
@@ -190,14 +208,23 @@ export class ElementIdentifier {
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
   }
 
-  find({ element, kind, text, rowHeight, rowText }: RememberedElement): Element | null {
-    const former = element?.deref();
+  /** If `isWatched` is true, also accepts a new element whose row differs only in texts that often change. */
+  find(listed: RememberedElement, isWatched = false): Element | null {
+    const { path = [], kind, text, rowHeight, rowText, lastingText } = listed;
+    const [former, ...ancestors] = path.map((each) => each.deref());
     if (!rowText) return former?.isConnected && textOf(former) === text ? former : null;
     const rows = this.rowsAt(rowHeight, kind, text);
-    const same = [...rows.keys()].filter((each) => rows.get(each)?.texts.includes(rowText));
-    if (former && same.includes(former)) return former;
-    if (former && rows.has(former) && isInCalendarHeader(former)) return former;
+    const isSame = (row: Row, mayHaveChanged: boolean) =>
+      row.texts.includes(rowText) ||
+      (mayHaveChanged && lastingText !== '' && row.lastingText === lastingText);
+    const row = former && rows.get(former);
+    if (row && (isSame(row, true) || isInCalendarHeader(former))) return former;
+    const same = [...rows.keys()].filter((each) => isSame(rows.get(each) as Row, isWatched));
     const [found = null] = same;
+    // If the element was hidden or removed, a new one may only replace it in the same part of the page. Otherwise, a
+    // field in a closed section or tab would be confused with one in the section that is open now.
+    const place = row ? null : ancestors.find((each) => each?.isConnected);
+    if (found && place && !isWithin(found, place)) return null;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
     const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
     return same.length > 1 || isOrdered || isInDetails ? null : found;
@@ -205,12 +232,16 @@ export class ElementIdentifier {
 
   private identify(element: Element): RememberedElement {
     const [kind, text] = [kindOf(element), textOf(element)];
-    let rowName = '';
+    const identified = { kind, text, rowHeight: 0, rowText: '', lastingText: '', rowName: '' };
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
-      if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
-      if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
-      if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
+      if (!row) return identified;
+      const { uniqueText: rowText = '', lastingText, name } = row;
+      const isAlone = row.texts[0]?.startsWith('1/1 ');
+      if (!identified.rowName || isAlone) identified.rowName = name || identified.rowName;
+      if (!identified.rowText || lastingText)
+        Object.assign(identified, { rowHeight, rowText, lastingText });
+      if (identified.rowText && (lastingText || !isAlone)) return identified;
     }
   }
 
@@ -258,14 +289,17 @@ export function findElements(query: ElementQuery): FoundElements {
     const isUnclear = query.index === undefined && matches.length > 1;
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }
-  let element = query.isFound ? listed.element?.deref() : null;
-  if (!element?.isConnected) element = new ElementIdentifier().find(listed);
+  const former = listed.path?.[0]?.deref();
+  const isSame = query.isFound || (query.isWatched && former && textOf(former) === listed.text);
+  const element =
+    former?.isConnected && isSame ? former : new ElementIdentifier().find(listed, query.isWatched);
   if (element) {
-    listed.element = new WeakRef(element);
+    listed.path = getPath(element);
     return { matches: [element], element, lost: '' };
   }
   const name = listed.text ? `“${listed.text}”` : `The ${listed.kind.split(' ')[0]} element`;
   const row = listed.rowName && ` of “${listed.rowName}”`;
-  const message = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
+  const state = former?.isConnected && !isVisible(former) ? 'hidden' : 'no longer on the page';
+  const message = `${name}${row} is ${state}. Take a fresh snapshot.`;
   return { matches: [], element, lost: message };
 }

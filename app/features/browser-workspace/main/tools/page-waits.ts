@@ -207,7 +207,7 @@ async function waitForElement(watch: Watch): Promise<void> {
   // When waiting for an element to appear, don't reuse the element that this selector referred to in earlier snapshots.
   // The new element may be a different one.
   const isToCome = name === 'visible' || name === 'attached';
-  const request = { ...createElementQuery(locator), isToCome };
+  const request = { ...createElementQuery(locator), isToCome, isWatched: !isToCome };
   const hasIndex = locator.index !== undefined;
   watch.observed = '0 matches';
   await poll(watch, name, async () => {
