@@ -26,6 +26,23 @@ const SUPERSEDED: BrowserLoadResult = {
 /** The load result when the current page asked for confirmation before leaving, so that it stayed open. */
 const STAYED: BrowserLoadResult = { ok: false, error: PAGE_ASKS_TO_STAY };
 
+/** The maximum time to wait for frames that a page has added after its load event. */
+const MAX_FRAMES_LOADING_MS = 1000;
+
+/** Waits until a page has stopped loading, which the browser reports shortly after the load event. */
+async function waitUntilLoadingStops(guest: GuestContents): Promise<void> {
+  if (!guest.isLoading()) return;
+  await new Promise<void>((resolve) => {
+    const end = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      resolve();
+    };
+    const timer = setTimeout(end, MAX_FRAMES_LOADING_MS);
+    const unsubscribe = guest.on('loading-stopped', end);
+  });
+}
+
 const isCloudPreview = (url: string) =>
   isManagedCloudPreviewUrl(url) || url.startsWith('vostrel-preview://');
 
@@ -90,7 +107,8 @@ export class TabLoader {
     }
     if (!isCurrent()) return SUPERSEDED;
     this.tell(workspace);
-    return result;
+    if (result.ok) await waitUntilLoadingStops(guest);
+    return isCurrent() ? result : SUPERSEDED;
   }
 
   private async loadAddress(

@@ -180,6 +180,23 @@ describe('loading an address into a tab', () => {
     expect(tab).toMatchObject({ url: 'https://two.example/', loadErrorMessage: '' });
   });
 
+  it('ends only when the page has stopped loading, so that the tab has its title', async () => {
+    const { attach, register, tab, guests, workspace } = openBrowser();
+    const guest = attach();
+    register(guest);
+    await nextTick();
+    const isLoading = vi.spyOn(guest, 'isLoading').mockReturnValue(true);
+    const record = workspace as unknown as BrowserWorkspaceRecord;
+    const loaded = guests.load(record, tab, guest, 'https://example.com/next', 'agent').then(() => {
+      return { ...tab };
+    });
+    await nextTick();
+    isLoading.mockReturnValue(false);
+    vi.spyOn(guest, 'title').mockReturnValue('Next');
+    guest.emit('loading-stopped');
+    expect(await loaded).toMatchObject({ isLoading: false, title: 'Next' });
+  });
+
   it('reloads the page if it already has this address', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
