@@ -101,10 +101,13 @@ export interface PasteRequest {
  * The result of changing a form field. The status "pending" means that the field can't be changed yet, so the caller
  * should try again.
  */
-export type PageOutcome = { matchCount: number; values: string[]; lost?: string } & (
-  | { status: 'pending' | 'done' }
-  | { status: 'error'; code: string; message: string }
-);
+export type PageOutcome = {
+  matchCount: number;
+  values: string[];
+  lost?: string;
+  /** Why an option can't be selected yet: the list doesn't contain it. */
+  missingOption?: string;
+} & ({ status: 'pending' | 'done' } | { status: 'error'; code: string; message: string });
 
 export interface PageReadiness {
   readyState: DocumentReadyState;

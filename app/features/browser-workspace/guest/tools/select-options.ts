@@ -108,13 +108,11 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
   }
   const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
-  // If the list is still empty, the page may be loading its options, so a missing option isn't an error yet.
+  // The page may still be loading its options, so a missing option isn't an error yet.
   if (missing !== undefined && select.options.length > 0) {
     const nearest = describeSimilarOptions(select, missing);
-    return fail(
-      'invalid_selection',
-      `The list has no option ${JSON.stringify(missing)}. Similar options: ${nearest}.`,
-    );
+    const reason = `The list has no option ${JSON.stringify(missing)}. Similar options: ${nearest}.`;
+    return { ...pending(matchCount), missingOption: reason };
   }
   const options = matches.flat();
   if (options.length < matches.length || !options.every(isEnabled)) return pending(matchCount);

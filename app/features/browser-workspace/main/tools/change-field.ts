@@ -6,6 +6,12 @@ export type FieldChange =
   | { tool: 'select'; request: Omit<SelectionRequest, 'token' | 'expected'> }
   | { tool: 'setValue'; request: Omit<ValueRequest, 'token'> };
 
+/**
+ * How long an option may be missing before this counts as an error. Some pages load the options of a list only after
+ * another list has changed.
+ */
+const MAX_OPTION_LOADING_MS = 2000;
+
 interface Messages {
   documentChanged: string;
   notApplied: { code: string; message: string };
@@ -30,6 +36,12 @@ export async function changeFieldAndReadNewValues(
     if (runtime.revision(guest) === revision && guest.url() === url) return;
     throw new ToolFailure('document_changed', messages.documentChanged);
   };
+  let missingOption: string | undefined;
+  let missingSince = 0;
+  const createTimeoutError = () =>
+    missingOption === undefined
+      ? action.timeout(messages.timeout)
+      : new ToolFailure('invalid_selection', missingOption);
   const readOutcome = async (result: Promise<PageOutcome>) => {
     const outcome = await result;
     action.matchCount = outcome.matchCount;
@@ -54,11 +66,16 @@ export async function changeFieldAndReadNewValues(
         if (kept.status === 'done') return kept.values;
         throw new ToolFailure(messages.notApplied.code, messages.notApplied.message);
       }
+      if (missingOption === undefined) missingSince = Date.now();
+      missingOption = changed.missingOption;
+      if (missingOption !== undefined && Date.now() - missingSince >= MAX_OPTION_LOADING_MS) {
+        throw createTimeoutError();
+      }
       await time.pause(signal);
     }
   } catch (error) {
-    throw toToolFailure(error, () => action.timeout(messages.timeout), messages.otherwise);
+    throw toToolFailure(error, createTimeoutError, messages.otherwise);
   }
   check();
-  throw action.timeout(messages.timeout);
+  throw createTimeoutError();
 }
