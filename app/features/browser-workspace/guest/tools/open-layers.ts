@@ -1,10 +1,9 @@
+import { getCenter } from './click-point';
 import { elementAt, getRenderedParent, isWithin } from './page-tree';
 
-/**
- * The distance in pixels between the points at which the page is searched for open menus. It is less than the height of
- * any menu.
- */
+/** The distance in pixels between the points at which the page is searched for open dialogs and menus. */
 const STEP = 40;
+/** The minimum height of a layer, except for lists, which may have a single option. */
 const MIN_LAYER_HEIGHT = 60;
 const MAX_MS = 60;
 /** The maximum distance between a toolbar and the edge of the window, in pixels. */
@@ -49,12 +48,12 @@ function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
+  const hasMenu = box.matches(MENUS) || box.querySelector(MENUS) !== null;
   const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
-  if (isTooSmall || isBar(rect)) return 'none';
+  if ((isTooSmall && !hasMenu) || isBar(rect)) return 'none';
   if (isProbablyPopup(box, rect)) return 'layer';
   const isPart = rect.width * rect.height < (innerWidth * innerHeight) / 2;
-  const isMenu = isPart && (box.matches(MENUS) || box.querySelector(MENUS));
-  const opener = isMenu && document.querySelector(OPENER);
+  const opener = isPart && hasMenu && document.querySelector(OPENER);
   return opener && !isWithin(opener, box) ? 'layer' : 'perhaps';
 }
 
@@ -81,17 +80,22 @@ function isAbove(layer: Element, other: Element): boolean {
 export function findOpenOverlays(): Element[] {
   const endsAt = performance.now() + MAX_MS;
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
+  const findLayersAt = ({ x, y }: { x: number; y: number }) => {
+    for (let element = elementAt({ x, y }); element; element = getRenderedParent(element)) {
+      let kind = kinds.get(element) ?? kindOf(element);
+      // An element that may be a layer (an overlay) counts as one if it covers other elements at any of the tested
+      // points.
+      if (kind === 'perhaps' && covers(element, document.elementsFromPoint(x, y))) kind = 'layer';
+      kinds.set(element, kind);
+    }
+  };
   // The browser has no list of open menus and dialogs, so this examines the elements at the points of a grid.
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {
-    for (let x = STEP / 2; x < innerWidth; x += STEP) {
-      for (let element = elementAt({ x, y }); element; element = getRenderedParent(element)) {
-        let kind = kinds.get(element) ?? kindOf(element);
-        // An element that may be a layer (an overlay) counts as one if it covers other elements at any of the tested
-        // points.
-        if (kind === 'perhaps' && covers(element, document.elementsFromPoint(x, y))) kind = 'layer';
-        kinds.set(element, kind);
-      }
-    }
+    for (let x = STEP / 2; x < innerWidth; x += STEP) findLayersAt({ x, y });
+  }
+  // A list with a single option may lie between these points.
+  for (const menu of document.querySelectorAll(MENUS)) {
+    if (performance.now() < endsAt) findLayersAt(getCenter(menu));
   }
   const layers: Element[] = [];
   for (const [element, kind] of kinds) {

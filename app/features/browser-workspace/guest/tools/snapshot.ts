@@ -49,7 +49,7 @@ const PARTS_OF_TABLES = [
   '[role=cell],[role=gridcell],[role=row]:not([tabindex]),[role=rowgroup]:not([tabindex])',
 ].join();
 const CONTROLS =
-  'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader]';
+  'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader],[aria-selected]';
 /** Matches the headers of table columns, except those that sort the table. */
 const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 
