@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { BROWSER_ANNOTATION_GUEST_CHANNELS } from '../app/features/browser-workspace/contract/annotations';
 import { startBrowserProgram } from './browser-fixture';
 import { eventually } from './eventually';
@@ -583,6 +583,96 @@ const WRITING = page(
   </script>`,
 );
 
+/** Two sections, of which one is open. Some libraries hide a closed section, and others remove its content. */
+const sections = (closing: 'hides' | 'removes') =>
+  page(
+    'Sections',
+    `<div id="billing"></div><div id="shipping"></div><script>
+    const contents = [billing, shipping].map((section) => {
+      section.innerHTML = '<div><h2>Address</h2><input name="' + section.id + '" placeholder="Street">' +
+        '<button onclick="tell(\\'' + section.id + '\\')">Remove</button></div>';
+      return section.innerHTML;
+    });
+    const open = (opened) => [billing, shipping].forEach((section, index) => {
+      section.hidden = section !== opened;
+      if ('${closing}' === 'removes') section.innerHTML = section.hidden ? '' : contents[index];
+    });
+    open(billing);
+  </script>`,
+  );
+
+/** A table with values that change while its rows stay the same, and cards with the same kind of values. */
+const SERVERS = page(
+  'Servers',
+  `<table><tbody>${[
+    'web-1<td>10 %<td>512 MB<td>up for 59 min',
+    'web-2<td>10 %<td>512 MB<td>up for 3 h',
+    'Backup<td>12 GB',
+    'Backup<td>13 GB',
+    'Order 1001<td>1 GB',
+    'Visit<td>10:30',
+  ]
+    .map((cells) => `<tr><td>${cells}<td><button onclick="press(this)">Stop</button>`)
+    .join('')}</table>
+  ${['mail', 'cache'].map((name, index) => `<section><h2>${name}</h2><p>${index + 1}5 % <button onclick="tell('${name}')">Clear</button></p></section>`).join('')}
+  <script>
+    const press = (button) => tell('row ' + button.closest('tr').rowIndex);
+    const change = (texts) => {
+      for (const cell of document.querySelectorAll('td, p')) {
+        const text = cell.firstChild;
+        if (text?.data in texts) text.data = texts[text.data];
+      }
+    };
+  </script>`,
+);
+
+/** Two forms with the same button. New messages appear above one of them. */
+const MESSAGES = page(
+  'Messages',
+  `${['General', 'Thread']
+    .map(
+      (name) => `<section><h2>${name}</h2><div><ul><li>Good morning, ${name}</ul>
+        <textarea></textarea><button onclick="tell('${name}')">Send</button></div></section>`,
+    )
+    .join('')}`,
+);
+
+/** A chart that undoes all scrolling, as in React Flow. */
+const CHART = page(
+  'Chart',
+  `<div id="chart" style="height: 300px; overflow: hidden" onscroll="scrollTop = 0">
+    <button style="margin: 200px 0 900px" onclick="tell('zoomed')">Zoom in</button></div>`,
+);
+
+/** A list with a single option, below a field of a page that has more elements than a snapshot lists. */
+const SINGLE_OPTION = page(
+  'Single option',
+  `<input role="combobox" aria-expanded="true" aria-haspopup="listbox">${'<button>Room</button>'.repeat(80)}
+  <ul role="listbox" style="position: absolute; top: 102px; left: 0; z-index: 1; margin: 0; height: 30px; background: white">
+    <li role="option">Grace Hopper</li></ul>`,
+);
+
+const PRIMEREACT = page(
+  'Calendar of PrimeReact',
+  `<table role="grid">${[0, 7, 14, 21, 28]
+    .map((before) => {
+      const days = WEEK.map((_, index) => before + index + 1).filter((day) => day < 32);
+      const cells = days.map(
+        (day) => `<td aria-label="08/${day}/2027"><span aria-selected="false">${day}</span></td>`,
+      );
+      return `<tr>${cells.join('')}</tr>`;
+    })
+    .join('')}</table>`,
+);
+
+/** The options of the second list depend on the first, and appear a moment after it has changed. */
+const DEPENDENT_LISTS = page(
+  'Dependent lists',
+  `<select name="country" onchange="setTimeout(() => state.add(new Option('Ohio')), 500)">
+    <option>Choose a country<option>USA</select>
+  <select name="state" id="state"><option>Choose a state</select>`,
+);
+
 interface Result {
   success: boolean;
   error: { code: string; message: string };
@@ -611,6 +701,13 @@ const read = async (selector = 'body') => {
   });
   return JSON.parse(String(snapshotJson));
 };
+/** Runs JavaScript in the page, as the page's own code would. */
+const runInPage = (expression: string) =>
+  browser.program.runCommand({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      await (await guestOf(activeTabId)).evaluate(${JSON.stringify(expression)});`,
+  });
 const hears = (text: string) =>
   eventually(async () => expect((await read('#heard')).visible_text).toBe(text));
 const named = (role: string, name: string) => ({
@@ -671,6 +768,14 @@ beforeAll(async () => {
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
+    '/hidden-section': sections('hides'),
+    '/removed-section': sections('removes'),
+    '/servers': SERVERS,
+    '/messages': MESSAGES,
+    '/chart': CHART,
+    '/single-option': SINGLE_OPTION,
+    '/primereact': PRIMEREACT,
+    '/dependent-lists': DEPENDENT_LISTS,
   });
   browser = await startBrowserProgram();
 });
@@ -862,8 +967,9 @@ it('browser_click never confuses elements with the same name after one of them w
       await (await guestOf(activeTabId)).evaluate('people = ["Bob, Guest", "Eve", "Fox"]; draw()');`,
   });
   expect((await press('Delete', 2)).error.code).toBe('element_changed');
-  for (const name of ['Next', 'Next']) expect(await press(name)).toMatchObject({ clicked: true });
-  await hears('Ann. June Next Next');
+  expect(await press('Next')).toMatchObject({ clicked: true });
+  expect((await press('Next')).error.message).toBe('“Next” is hidden. Take a fresh snapshot.');
+  await hears('Ann. June Next');
 });
 
 it.each([
@@ -1237,4 +1343,108 @@ it('browser_click cannot click a page while the user is annotating it', async ()
   });
   await call('browser_click', css('#busy'));
   await hears('pressed busy');
+});
+
+describe('after a page has changed, the browser tools', () => {
+  const find = ({ elements }: Awaited<ReturnType<typeof read>>, name: string, row?: string) =>
+    locatorOf(
+      elements.find(
+        (each: Record<string, string>) => each.description === name && (!row || each.row === row),
+      ),
+    );
+  const click = async (locator: object) => (await call('browser_click', locator)).error.code;
+
+  it.each(['/hidden-section', '/removed-section'])(
+    'don’t use an element of another section if the section with the requested one was closed: %s',
+    async (path) => {
+      await open(path);
+      const snapshot = await read();
+      const [street, remove] = [find(snapshot, 'Street'), find(snapshot, 'Remove')];
+      await runInPage('open(shipping)');
+      const filled = await call('browser_fill', { ...street, value: 'Main Street' });
+      expect(filled.error.code).toBe('element_changed');
+      expect(await click(remove)).toBe('element_changed');
+      await runInPage('open(billing)');
+      expect(await click(remove)).toBe('');
+      await hears('billing');
+    },
+  );
+
+  it('find a button in its row after measurements there have changed, but not after names, numbers or times have', async () => {
+    await open('/servers');
+    const snapshot = await read();
+    await runInPage(`change({
+      '10 %': '57.5 %', '512 MB': '1.5 GB', 'up for 59 min': 'up for 1 h', '15 %': '25 %', '25 %': '15 %',
+      '12 GB': '13 GB', '13 GB': '14 GB', 'Order 1001': 'Order 1007', '10:30': '11:30',
+    })`);
+    expect(await click(find(snapshot, 'Stop', 'web-2'))).toBe('');
+    expect(await click(find(snapshot, 'Stop', 'web-1'))).toBe('');
+    expect(await click(find(snapshot, 'Clear', 'mail'))).toBe('');
+    // The first of the two backups was deleted, so that the second has moved up, and a new one was added.
+    expect(await click(find(snapshot, 'Stop', '12 GB'))).toBe('element_changed');
+    expect(await click(find(snapshot, 'Stop', '13 GB'))).toBe('');
+    expect(await click(find(snapshot, 'Stop', 'Order 1001'))).toBe('element_changed');
+    expect(await click(find(snapshot, 'Stop', 'Visit'))).toBe('element_changed');
+    await hears('row 1 row 0 mail row 2');
+  });
+
+  it('find the button of a form after a new message has appeared above the form', async () => {
+    await open('/messages');
+    const send = find(await read(), 'Send', 'General');
+    await runInPage(`document.querySelector('ul').append('Is the build green?')`);
+    expect(await click(send)).toBe('');
+    await hears('General');
+  });
+
+  it('report an element as hidden or detached only if this is true, and not if other text in its row has changed', async () => {
+    await open('/servers');
+    const snapshot = await read();
+    const visit = find(snapshot, 'Stop', 'Visit');
+    const wait = async (locator: object, condition: string, timeout_ms = PATIENT.timeout_ms) =>
+      (await call('browser_wait_for', { ...locator, condition, timeout_ms })).satisfied;
+    await runInPage(`change({ '10:30': '11:30' })`);
+    expect(await wait(visit, 'enabled')).toBe(true);
+    for (const condition of ['hidden', 'detached']) {
+      expect(await wait(visit, condition, 300)).toBe(false);
+    }
+    await runInPage(`document.querySelector('tr:last-child button').hidden = true`);
+    expect(await wait(visit, 'hidden')).toBe(true);
+    await runInPage(`document.querySelector('tr:last-child').remove()`);
+    expect(await wait(visit, 'detached')).toBe(true);
+    await runInPage(`document.querySelector('section button').textContent = 'Cleared'`);
+    expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
+  });
+});
+
+it('browser_click works on a page that undoes all scrolling', async () => {
+  await open('/chart');
+  expect(await call('browser_click', css('#chart button'))).toMatchObject({ clicked: true });
+  await hears('zoomed');
+});
+
+it('browser_snapshot lists an open list first even if it has a single option', async () => {
+  await open('/single-option');
+  const { elements } = await read();
+  expect(elements[1].description).toBe('Grace Hopper');
+});
+
+it('browser_snapshot lists each day of a calendar only once', async () => {
+  await open('/primereact');
+  const { elements } = await read('tbody');
+  const days = elements.map(({ description }: Record<string, string>) => Number(description));
+  expect(days).toEqual(Array.from({ length: 31 }, (_, index) => index + 1));
+});
+
+it('browser_select_option waits for options that the page is still loading', async () => {
+  await open('/dependent-lists');
+  const select = (name: string, label: string, time = PATIENT) =>
+    call('browser_select_option', { ...css(`[name=${name}]`), labels: [label], ...time });
+  expect((await select('country', 'USA')).error.message).toBe('');
+  expect((await select('state', 'Ohio')).error.message).toBe('');
+  await hears('country=USA state=Ohio');
+  // Repeats the call if the page is too busy to respond within the time limit.
+  await eventually(async () => {
+    const { error } = await select('state', 'Ohoi', { timeout_ms: 500 });
+    expect(error.message).toMatch(/^The list has no option "Ohoi"\. Similar options: "Ohio"/);
+  });
 });

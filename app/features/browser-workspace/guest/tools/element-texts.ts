@@ -92,7 +92,9 @@ export const withoutSmallNumbers = (text: string) =>
 
 /** Also replaces percentages, durations and amounts of data, as in "57 %" and "1.5 GB", but not times of day. */
 export const withoutMeasurements = (text: string) =>
-  withoutSmallNumbers(text).replace(
-    /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)*(?= ?(%|(ms|s|min|h|[kKMGT]?i?B)(?![\p{L}\d])))/gu,
-    '#',
+  withoutSmallNumbers(
+    text.replace(
+      /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)* ?(%|(ms|s|min|h|[kKMGT]?i?B)(?![\p{L}\d]))/gu,
+      '#',
+    ),
   );

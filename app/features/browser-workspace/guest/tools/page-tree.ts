@@ -7,6 +7,13 @@ export function getRenderedParent(node: Element | Text): Element | null {
   return parentNode instanceof Element ? parentNode : null;
 }
 
+/** Returns an element and all its ancestors, from the element itself to the root of the page. */
+export function getElementAndAncestors(element: Element): Element[] {
+  const boxes: Element[] = [];
+  for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
+  return boxes;
+}
+
 /** Returns the rendered children of an element in reading order. */
 export function getRenderedChildren(element: Element): ArrayLike<Node> {
   if (element instanceof HTMLTextAreaElement) return [];

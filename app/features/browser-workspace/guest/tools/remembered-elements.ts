@@ -11,7 +11,7 @@ import {
 } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
-import { findElementsByTag, getRenderedParent, isWithin } from './page-tree';
+import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
 
 interface RememberedElement {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
@@ -94,13 +94,6 @@ function isInCalendarHeader(element: Element): boolean {
   const buttons = [...header.querySelectorAll('button[aria-label]')];
   const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
   return same.length === 1 && !collectDistinctTexts(header, new Set(buttons)).some(Boolean);
-}
-
-/** Returns an element and all its ancestors, from the element itself to the root of the page. */
-function getElementAndAncestors(element: Element): Element[] {
-  const boxes: Element[] = [];
-  for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
-  return boxes;
 }
 
 const getPath = (element: Element) =>
@@ -208,22 +201,23 @@ export class ElementIdentifier {
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
   }
 
-  /** If `isWatched` is true, also accepts a new element whose row differs only in texts that often change. */
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { path = [], kind, text, rowHeight, rowText, lastingText } = listed;
-    const [former, ...ancestors] = path.map((each) => each.deref());
-    if (!rowText) return former?.isConnected && textOf(former) === text ? former : null;
+    const { kind, text, rowHeight, rowText, lastingText } = listed;
+    const path = listed.path?.map((each) => each.deref()) ?? [];
+    const [former] = path;
+    const unchanged = former?.isConnected && textOf(former) === text ? former : null;
+    if (!rowText || (isWatched && unchanged)) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
-    const isSame = (row: Row, mayHaveChanged: boolean) =>
-      row.texts.includes(rowText) ||
-      (mayHaveChanged && lastingText !== '' && row.lastingText === lastingText);
-    const row = former && rows.get(former);
-    if (row && (isSame(row, true) || isInCalendarHeader(former))) return former;
-    const same = [...rows.keys()].filter((each) => isSame(rows.get(each) as Row, isWatched));
+    const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
+    const isSimilar = (each: Element) => lastingText && rows.get(each)?.lastingText === lastingText;
+    if (former && (isSame(former) || isSimilar(former))) return former;
+    if (former && rows.has(former) && isInCalendarHeader(former)) return former;
+    // The row of a new element must be the same, unless the tool only waits and doesn't use the element.
+    const same = [...rows.keys()].filter((each) => isSame(each) || (isWatched && isSimilar(each)));
     const [found = null] = same;
-    // If the element was hidden or removed, a new one may only replace it in the same part of the page. Otherwise, a
-    // field in a closed section or tab would be confused with one in the section that is open now.
-    const place = row ? null : ancestors.find((each) => each?.isConnected);
+    // Nothing may replace a hidden element, and only an element in the same part of the page may replace a removed one.
+    // Otherwise, a field in a closed section would be confused with the same field in an open one.
+    const place = former && isVisible(former) ? null : path.find((each) => each?.isConnected);
     if (found && place && !isWithin(found, place)) return null;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
     const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
@@ -290,9 +284,8 @@ export function findElements(query: ElementQuery): FoundElements {
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }
   const former = listed.path?.[0]?.deref();
-  const isSame = query.isFound || (query.isWatched && former && textOf(former) === listed.text);
-  const element =
-    former?.isConnected && isSame ? former : new ElementIdentifier().find(listed, query.isWatched);
+  let element = query.isFound ? former : null;
+  if (!element?.isConnected) element = new ElementIdentifier().find(listed, query.isWatched);
   if (element) {
     listed.path = getPath(element);
     return { matches: [element], element, lost: '' };
@@ -300,6 +293,5 @@ export function findElements(query: ElementQuery): FoundElements {
   const name = listed.text ? `“${listed.text}”` : `The ${listed.kind.split(' ')[0]} element`;
   const row = listed.rowName && ` of “${listed.rowName}”`;
   const state = former?.isConnected && !isVisible(former) ? 'hidden' : 'no longer on the page';
-  const message = `${name}${row} is ${state}. Take a fresh snapshot.`;
-  return { matches: [], element, lost: message };
+  return { matches: [], element, lost: `${name}${row} is ${state}. Take a fresh snapshot.` };
 }
