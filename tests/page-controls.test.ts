@@ -1390,7 +1390,7 @@ describe('after a page has changed, the browser tools', () => {
 
   it('find the button of a form after a new message has appeared above the form', async () => {
     await open('/messages');
-    const send = find(await read(), 'Send', 'General');
+    const send = find(await read(), 'Send');
     await runInPage(`document.querySelector('ul').append('Is the build green?')`);
     expect(await click(send)).toBe('');
     await hears('General');
