@@ -1,6 +1,7 @@
 /**
  * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
  * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
+ * While the element itself is still on the page, measurements in its row and lists beside it may change.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import {
@@ -22,7 +23,7 @@ interface RememberedElement {
   rowHeight: number;
   rowText: string;
   /** The part of `rowText` that has to stay the same while the element itself is still on the page. */
-  lastingText: string;
+  stableText: string;
   /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
   rowName: string;
   isFromOtherPage?: boolean;
@@ -115,7 +116,7 @@ interface Row {
   texts: string[];
   uniqueText?: string;
   /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
-  lastingText: string;
+  stableText: string;
   name: string;
 }
 
@@ -131,20 +132,20 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
     if (height === 0 || month)
-      return { group, text: month, lasting: month, names: [] as string[], isRow: true };
+      return { group, text: month, stable: month, names: [] as string[], isRow: true };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const readTexts = (without?: Set<Element>) =>
       row.flatMap((each) => collectDistinctTexts(each, without));
     const texts = readTexts();
     const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
     const lists = group[0]?.closest(LISTS) ? [] : [...box.querySelectorAll(LISTS)];
-    const lastingTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
-    const lasting = withoutMeasurements(lastingTexts.join('\n'));
-    return { group, text: texts.join('\n'), lasting, names, isRow: box.matches(ROWS) };
+    const stableTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
+    const stable = withoutMeasurements(stableTexts.join('\n'));
+    return { group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
-  for (const { group, text, lasting, names, isRow } of boxes) {
+  for (const { group, text, stable, names, isRow } of boxes) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
@@ -153,15 +154,15 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
-      const lastingText = isRow || group.length === 1 ? position + lasting : '';
-      rows.set(element, { texts, lastingText, name: isMixed ? '' : name });
+      const stableText = isRow || group.length === 1 ? position + stable : '';
+      rows.set(element, { texts, stableText, name: isMixed ? '' : name });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
-  const lastingUses = countAll([...rows.values()].map(({ lastingText }) => lastingText));
+  const stableUses = countAll([...rows.values()].map(({ stableText }) => stableText));
   for (const row of rows.values()) {
     row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
-    if (lastingUses.get(row.lastingText) !== 1) row.lastingText = '';
+    if (stableUses.get(row.stableText) !== 1) row.stableText = '';
   }
   return rows;
 }
@@ -202,14 +203,14 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { kind, text, rowHeight, rowText, lastingText } = listed;
+    const { kind, text, rowHeight, rowText, stableText } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
     if (!rowText || (isWatched && unchanged)) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
-    const isSimilar = (each: Element) => lastingText && rows.get(each)?.lastingText === lastingText;
+    const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
     if (former && (isSame(former) || isSimilar(former))) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     // The row of a new element must be the same, unless the tool only waits and doesn't use the element.
@@ -226,16 +227,16 @@ export class ElementIdentifier {
 
   private identify(element: Element): RememberedElement {
     const [kind, text] = [kindOf(element), textOf(element)];
-    const identified = { kind, text, rowHeight: 0, rowText: '', lastingText: '', rowName: '' };
+    const identified = { kind, text, rowHeight: 0, rowText: '', stableText: '', rowName: '' };
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
-      const { uniqueText: rowText = '', lastingText, name } = row;
+      const { uniqueText: rowText = '', stableText, name } = row;
       const isAlone = row.texts[0]?.startsWith('1/1 ');
       if (!identified.rowName || isAlone) identified.rowName = name || identified.rowName;
-      if (!identified.rowText || lastingText)
-        Object.assign(identified, { rowHeight, rowText, lastingText });
-      if (identified.rowText && (lastingText || !isAlone)) return identified;
+      if (!identified.rowText || stableText)
+        Object.assign(identified, { rowHeight, rowText, stableText });
+      if (identified.rowText && (stableText || !isAlone)) return identified;
     }
   }
 
