@@ -1411,6 +1411,12 @@ describe('after a page has changed, the browser tools', () => {
     expect(await wait(visit, 'hidden')).toBe(true);
     await runInPage(`document.querySelector('tr:last-child').remove()`);
     expect(await wait(visit, 'detached')).toBe(true);
+    // Draws the whole table again, with other measurements.
+    await runInPage(`{
+      const table = document.querySelector('tbody');
+      table.innerHTML = table.innerHTML.replaceAll('10 %', '57 %');
+    }`);
+    expect(await wait(find(snapshot, 'Stop', 'web-1'), 'detached', 300)).toBe(false);
     await runInPage(`document.querySelector('section button').textContent = 'Cleared'`);
     expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
   });
