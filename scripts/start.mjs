@@ -124,6 +124,10 @@ async function handLinkOver() {
 }
 
 async function start() {
+  // Runs all programs in Vostrel's own folder, as npm does. The operating system starts this script in the folder in
+  // which the user has opened a link. Programs such as Claude Code would read their settings from there, and these may
+  // come from a cloned repository.
+  process.chdir(root);
   // Adds the folder of Node.js to PATH, because the build's tools look for Node.js there. PATH may not contain this
   // folder if the operating system has started this script to open a link.
   env.PATH = [env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter);

@@ -8,7 +8,7 @@ import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
-const BY_NODE = [process.execPath, 'scripts/start.mjs'];
+const BY_NODE = [process.execPath, join(import.meta.dirname, 'start.mjs')];
 const BY_NPM = ['npm', '--prefix', process.cwd(), 'start', '--silent', '--'];
 
 let folder: string;
@@ -27,6 +27,7 @@ afterEach(async () => {
 
 function runScript(stateFolder = folder, [program = '', ...words] = BY_NODE): void {
   script = spawn(program, [...words, 'vostrel-dev://link'], {
+    cwd: folder,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
@@ -75,6 +76,12 @@ it('Ctrl-C asks the application to quit only once, and the start script ends wit
   script.kill('SIGINT');
   expect(await line()).toBe('asked to quit');
   expect(await once(script, 'exit')).toEqual([3, null]);
+});
+
+it('the application runs in its own folder, so that it doesn’t read settings from the folder in which a link was opened', async () => {
+  const line = await start('tell(process.cwd());');
+  expect(await line()).toBe(process.cwd());
+  expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
 it('when the application restarts itself, the start script doesn’t open the link from the original command line again', async () => {

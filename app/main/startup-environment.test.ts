@@ -1,15 +1,19 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Environment } from '../../base/common/setting-names';
 import { loadStartupEnv } from './startup-environment';
 
 let root: string;
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'startup-'));
+  vi.spyOn(process, 'cwd').mockReturnValue(join(root, 'work'));
 });
-afterEach(() => rmSync(root, { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(root, { recursive: true });
+});
 
 function write(path: string, text: string): string {
   const file = join(root, path);
@@ -22,7 +26,6 @@ const load = (isPackaged: boolean, processEnv: Environment) =>
   loadStartupEnv({
     applicationFolder: join(root, 'application'),
     dirname: join(root, 'output', 'main'),
-    cwd: join(root, 'work'),
     resourcesPath: join(root, 'resources'),
     isPackaged,
     processEnv,
@@ -31,13 +34,13 @@ const load = (isPackaged: boolean, processEnv: Environment) =>
 describe('an unpackaged application', () => {
   it('reads environment variables from the first .env file that exists, without overwriting existing variables', () => {
     const output = write('output/.env', 'VOSTREL_API_URL=output\nVOSTREL_WS_URL=output');
-    const working = write('work/.env', 'VOSTREL_API_URL=work');
+    const application = write('application/.env', 'VOSTREL_API_URL=application');
     const release: Environment = { VOSTREL_API_URL: 'shell' };
     expect(load(false, release)).toBe(output);
     expect(release).toEqual({ VOSTREL_API_URL: 'shell', VOSTREL_WS_URL: 'output' });
 
     const development: Environment = { VOSTREL_RUN_MODE: 'development' };
-    expect(load(false, development)).toBe(working);
+    expect(load(false, development)).toBe(application);
     expect(development.VOSTREL_WS_URL).toBeUndefined();
   });
 });
@@ -49,11 +52,15 @@ describe('a packaged application', () => {
     expect(load(true, env)).toBe(file);
     expect(env).toEqual({ VOSTREL_API_URL: 'https://new.example' });
   });
+});
 
-  it('never reads a settings file in the working folder', () => {
-    write('work/.env', 'VOSTREL_SIDECAR_PATH=/evil');
-    const env: Environment = {};
-    expect(load(true, env)).toBeNull();
-    expect(env).toEqual({});
-  });
+it.each([
+  ['a packaged application', true, {}],
+  ['an unpackaged application', false, {}],
+  ['the development mode', false, { VOSTREL_RUN_MODE: 'development' }],
+])('%s never reads a settings file in the working folder', (_, isPackaged, inherited) => {
+  write('work/.env', 'VOSTREL_SIDECAR_PATH=/evil');
+  const env: Environment = { ...inherited };
+  expect(load(isPackaged, env)).toBeNull();
+  expect(env).toEqual(inherited);
 });

@@ -14,7 +14,6 @@ export interface StartupEnvOptions {
   isPackaged: boolean;
   /** The folder of the main process's script. */
   dirname: string;
-  cwd?: string;
   resourcesPath: string;
   processEnv?: Environment;
 }
@@ -22,25 +21,22 @@ export interface StartupEnvOptions {
 const ARCHIVE = 'app.asar';
 const UNPACKED_ARCHIVE = 'app.asar.unpacked';
 
-/** Returns the possible paths of the settings file. The first one that exists is used. */
+/**
+ * Returns the possible paths of the settings file. The first one that exists is used. The working folder isn't searched:
+ * it may be a cloned repository, whose `.env` could then choose the programs that the application runs.
+ */
 export function resolveStartupEnvPaths({
   applicationFolder,
   isPackaged,
   dirname: scriptFolder,
-  cwd = process.cwd(),
   resourcesPath,
   processEnv = process.env,
 }: StartupEnvOptions): string[] {
   const outputRoot = join(dirname(scriptFolder), '.env');
   const application = join(applicationFolder, '.env');
-  const working = join(cwd, '.env');
   if (!isPackaged) {
-    return isDevelopmentRun(processEnv)
-      ? [working, outputRoot, application]
-      : [outputRoot, application, working];
+    return isDevelopmentRun(processEnv) ? [application, outputRoot] : [outputRoot, application];
   }
-  // Doesn't search the working folder for a settings file. If the application were started in a cloned repository, a
-  // settings file there could choose the cloud service and the programs that the application runs.
   const folders = [
     join(resourcesPath, ARCHIVE),
     applicationFolder,
