@@ -11,6 +11,7 @@ let token: string | null;
 let shell: ReturnType<typeof createFakeDesktopShell>;
 const detection = (name: string) => ({ name }) as never;
 const snapshot = { credentials: {}, metadata: { openai: { redacted_label: 'a...b' } } } as never;
+const getCheckedSnapshot = vi.fn(async () => snapshot);
 const detect = vi.fn(async (_account: string, isRouting: boolean) =>
   detection(isRouting ? 'routing' : 'current'),
 );
@@ -26,10 +27,7 @@ beforeEach(() => {
     {
       getAccessToken: () => token,
       getRuntimeId: () => 'runtime-1',
-      sessionCredentials: {
-        getSessionCredentialSnapshot: async () => snapshot,
-        getCheckedSnapshot: async () => snapshot,
-      },
+      sessionCredentials: { getCheckedSnapshot },
       currentMachineDetectionState: detect,
       readMachineDetectionState: async () => detection('saved'),
     },
@@ -103,6 +101,23 @@ it("requests to the cloud service contain the last known sign-in status if check
     expect(await quick).toEqual(withStates('saved'));
     await vi.advanceTimersByTimeAsync(30_000);
     expect(settled).not.toHaveBeenCalled();
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it('requests wait for the check of OpenRouter’s credits, because its models would otherwise be missing', async () => {
+  vi.useFakeTimers();
+  try {
+    getCheckedSnapshot.mockImplementationOnce(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 4900));
+      return { credentials: {}, metadata: { openrouter: { available_model_ids: null } } } as never;
+    });
+    const sent = getSentHeaders(READINESS);
+    await vi.advanceTimersByTimeAsync(4900);
+    expect(await sent).toMatchObject({
+      'X-Vostrel-Provider-State': { openrouter: { available_model_ids: null } },
+    });
   } finally {
     vi.useRealTimers();
   }

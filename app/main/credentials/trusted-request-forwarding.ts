@@ -24,10 +24,7 @@ const DETECTION_TIMEOUT_MS = 2000;
 export interface CredentialHeaderSources {
   getAccessToken: () => string | null;
   getRuntimeId: () => string | null;
-  sessionCredentials: Pick<
-    SessionCredentials,
-    'getSessionCredentialSnapshot' | 'getCheckedSnapshot'
-  >;
+  sessionCredentials: Pick<SessionCredentials, 'getCheckedSnapshot'>;
   currentMachineDetectionState: (
     accountId: string,
     isRouting: boolean,
@@ -60,15 +57,15 @@ export function createAccountHeaderHook(
   const currentAccount = () => resolveAccountId(credentialSources.getAccessToken());
 
   const collectCredentialState = (accountId: string, isPatient: boolean, isRouting: boolean) => {
-    const getCachedSnapshot = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
-    const checked = () => sessionCredentials.getCheckedSnapshot(accountId);
+    // Needs no time limit here, because the check of OpenRouter's credits has its own.
+    const checked = sessionCredentials.getCheckedSnapshot(accountId);
     const saved = () => credentialSources.readMachineDetectionState(accountId);
     const detected = () => credentialSources.currentMachineDetectionState(accountId, isRouting);
-    if (isPatient) return Promise.all([checked(), detected()]);
+    if (isPatient) return Promise.all([checked, detected()]);
     const timeoutMessage =
       'Checking whether Claude Code and Codex are signed in took too long. Using the last known result.';
     return Promise.all([
-      withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getCachedSnapshot),
+      checked,
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),
     ]);
   };

@@ -11,27 +11,38 @@ export interface ModelAccessOptions {
   now?: () => number;
 }
 
+/** What OpenRouter has said about the credits of an API key. */
+interface KeyCredits {
+  hasCredits: boolean;
+  /** When the last check ended, even if it failed. */
+  checkedAt: number;
+  /** The number of the check that found out whether the key has credits. */
+  answeredCheck: number;
+}
+
 /**
- * Decides whether the user can choose OpenRouter's models, which requires a saved key with credits. If several checks
- * run at the same time, only the result of the one that started last counts.
+ * Decides whether the user can choose OpenRouter's models, which requires a saved key with credits. Once a check has
+ * found credits, the models stay available until a later check finds none. A failed check changes nothing. Otherwise,
+ * chats would switch to another model whenever OpenRouter can't be reached.
  */
 export class OpenRouterModelAccess {
-  private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;
+  /** The credits of each API key. Accounts have different keys, and a new key is checked before it is saved. */
+  private readonly credits = new Map<string, KeyCredits>();
   private readonly checks = new SharedFlights<unknown>();
-  private generation = 0;
+  private startedChecks = 0;
   private readonly now: () => number;
 
   constructor(private readonly options: ModelAccessOptions) {
     this.now = options.now ?? Date.now;
   }
 
-  /** Returns the saved keys. Marks OpenRouter's models as unavailable, unless a recent check has found credits. */
+  /** Returns the saved keys. Marks OpenRouter's models as unavailable, unless a check has found credits. */
   snapshot(snapshot: LocalProviderCredentialSnapshot): LocalProviderCredentialSnapshot {
     const apiKey = snapshot.credentials.openrouter?.api_key;
     const saved = snapshot.metadata.openrouter;
     if (!apiKey || !saved) return snapshot;
-    const isPaid = this.isFresh(apiKey) && this.cache?.paid === true;
-    const openrouter = { ...saved, available_model_ids: isPaid ? null : [] };
+    const hasCredits = this.credits.get(apiKey)?.hasCredits === true;
+    const openrouter = { ...saved, available_model_ids: hasCredits ? null : [] };
     return { ...snapshot, metadata: { ...snapshot.metadata, openrouter } };
   }
 
@@ -40,7 +51,7 @@ export class OpenRouterModelAccess {
     snapshot: LocalProviderCredentialSnapshot,
   ): Promise<LocalProviderCredentialSnapshot> {
     const apiKey = snapshot.credentials.openrouter?.api_key;
-    if (apiKey && !this.isFresh(apiKey)) {
+    if (apiKey && !this.wasCheckedRecently(apiKey)) {
       await this.checks.run(apiKey, () => this.check(apiKey));
     }
     return this.snapshot(snapshot);
@@ -48,19 +59,20 @@ export class OpenRouterModelAccess {
 
   /** Asks OpenRouter whether the key has credits, even if there is a recent check. */
   async check(apiKey: string): Promise<boolean | null> {
-    this.generation += 1;
-    const { generation } = this;
+    this.startedChecks += 1;
+    const check = this.startedChecks;
     const result = await this.options.discoverPaidAccess(apiKey);
-    if (this.generation !== generation) return result;
-    const previousCheck = this.cache;
-    const paid = result === true;
-    this.cache = { apiKey, paid, checkedAt: this.now() };
-    if (previousCheck?.apiKey !== apiKey || previousCheck.paid !== paid) this.options.onChanged();
+    const known = this.credits.get(apiKey) ?? { hasCredits: false, answeredCheck: 0 };
+    // Ignores the answer if a check that started later has already been answered.
+    const isNews = result !== null && check > known.answeredCheck;
+    const current = isNews ? { hasCredits: result, answeredCheck: check } : known;
+    this.credits.set(apiKey, { ...current, checkedAt: this.now() });
+    if (current.hasCredits !== known.hasCredits) this.options.onChanged();
     return result;
   }
 
-  private isFresh(apiKey: string): boolean {
-    const { cache } = this;
-    return cache?.apiKey === apiKey && Math.abs(this.now() - cache.checkedAt) < CACHE_TTL_MS;
+  private wasCheckedRecently(apiKey: string): boolean {
+    const checkedAt = this.credits.get(apiKey)?.checkedAt;
+    return checkedAt !== undefined && Math.abs(this.now() - checkedAt) < CACHE_TTL_MS;
   }
 }

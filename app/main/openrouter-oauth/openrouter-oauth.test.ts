@@ -36,37 +36,79 @@ describe('OpenRouter’s models', () => {
   const saved = (api_key: string) =>
     ({ credentials: { openrouter: { api_key } }, metadata: { openrouter: {} } }) as never;
 
-  it("are unavailable if the account's credits were last checked more than a minute ago", async () => {
-    let now = 0;
-    const answers: ((paid: boolean | null) => void)[] = [];
-    const onChanged = vi.fn();
-    const access = new OpenRouterModelAccess({
+  let now: number;
+  let answers: ((paid: boolean | null) => void)[];
+  const onChanged = vi.fn();
+  let access: OpenRouterModelAccess;
+  beforeEach(() => {
+    now = 0;
+    answers = [];
+    onChanged.mockClear();
+    access = new OpenRouterModelAccess({
       discoverPaidAccess: () => new Promise((resolve) => answers.push(resolve)),
       onChanged,
       now: () => now,
     });
-    const models = () => access.snapshot(saved('a')).metadata.openrouter?.available_model_ids;
+  });
+  const getModels = (key = 'a') =>
+    access.snapshot(saved(key)).metadata.openrouter?.available_model_ids;
+  const checkCredits = async (answer: boolean | null, key = 'a') => {
+    const check = access.check(key);
+    answers.at(-1)?.(answer);
+    await check;
+  };
+
+  it('are checked again after a minute, with one check for simultaneous requests', async () => {
     const both = [access.refresh(saved('a')), access.refresh(saved('a'))];
     expect(answers).toHaveLength(1);
     answers[0]?.(true);
     await Promise.all(both);
-    expect(models()).toBeNull();
     now = 59_999;
     await access.refresh(saved('a'));
     expect(answers).toHaveLength(1);
     now = 60_000;
-    expect(models()).toEqual([]);
-    // Simulates that the user sets the computer's clock back by an hour. The test's clock began at 0.
-    now = -3_600_000;
-    expect(models()).toEqual([]);
+    void access.refresh(saved('a'));
+    expect(answers).toHaveLength(2);
+  });
+
+  it('stay available after credits were found, until a later check finds none', async () => {
+    expect(getModels()).toEqual([]);
+    await checkCredits(null);
+    expect(getModels()).toEqual([]);
+    await checkCredits(true);
+    expect(getModels()).toBeNull();
+    now = 3_600_000;
+    expect(getModels()).toBeNull();
+    await checkCredits(null);
+    expect(getModels()).toBeNull();
 
     const [older, newer] = [access.check('a'), access.check('a')];
-    answers[2]?.(null);
+    answers.at(-1)?.(false);
     await newer;
-    answers[1]?.(true);
+    expect(getModels()).toEqual([]);
+    answers.at(-2)?.(true);
     await older;
-    expect(models()).toEqual([]);
+    expect(getModels()).toEqual([]);
     expect(onChanged).toHaveBeenCalledTimes(2);
+  });
+
+  it('are available to a request whose check is overtaken by that of the settings', async () => {
+    const request = access.refresh(saved('a'));
+    void access.check('a');
+    answers[0]?.(true);
+    expect((await request).metadata.openrouter?.available_model_ids).toBeNull();
+  });
+
+  it('depend only on the credits of the current key, also after another account has signed in', async () => {
+    await checkCredits(true, 'a');
+    expect(getModels('b')).toEqual([]);
+    const late = access.check('a');
+    await checkCredits(false, 'b');
+    answers.at(-2)?.(true);
+    await late;
+    expect([getModels('a'), getModels('b')]).toEqual([null, []]);
+    const removed = { credentials: {}, metadata: {} } as never;
+    expect(access.snapshot(removed)).toBe(removed);
   });
 });
 
