@@ -43,7 +43,14 @@ function simulateSignIn(start: (attempt: number) => void | Promise<void> = () =>
     await lifecycle.propagateAccessTokenChange('test');
     await new Promise((resolve) => setTimeout(resolve, 0));
   };
-  return { lifecycle, onLinkGone, assign, open: () => links.map(({ isOpen }) => isOpen) };
+  const refreshSameToken = () => lifecycle.propagateAccessTokenChange('refreshed');
+  return {
+    lifecycle,
+    onLinkGone,
+    assign,
+    refreshSameToken,
+    open: () => links.map(({ isOpen }) => isOpen),
+  };
 }
 
 it('signing in connects the agent runtime, and signing out closes its connection', async () => {
@@ -57,6 +64,13 @@ it('signing in connects the agent runtime, and signing out closes its connection
   expect(getOpenConnections()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
   expect(onLinkGone).toHaveBeenCalledTimes(2);
+});
+
+it('a refresh that returns the same access token keeps the agent runtime connected', async () => {
+  const { assign, refreshSameToken, open } = simulateSignIn();
+  await assign('ada');
+  await refreshSameToken();
+  expect(open()).toEqual([true]);
 });
 
 it('signing out and in while the agent runtime is being connected creates a new connection', async () => {

@@ -152,6 +152,8 @@ export function createBackendLifecycle<Connection extends BackendConnection>({
     async propagateAccessTokenChange(reason) {
       const hasToken = getAccessToken() !== null;
       const accountChanged = lastAccessTokenAccountChanged;
+      // Resets the flag, because a refresh that returns the same token again assigns none.
+      lastAccessTokenAccountChanged = false;
       if (reportMockedRuntimeReadyForTests) {
         if (hasToken) reportMockedRuntimeReadyForTests();
         return;

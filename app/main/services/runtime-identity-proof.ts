@@ -7,6 +7,8 @@ export async function getProofOfRuntimeIdentity(backend: Backend | null): Promis
   if (!backend) throw new Error('The desktop runtime is unavailable. Retry after reconnecting.');
   const client = await getReadySidecarClient(backend, 'github-credentials', {
     waitsForStart: true,
+  }).catch((cause) => {
+    throw new Error('The desktop runtime is reconnecting. Retry shortly.', { cause });
   });
   return client.getRepositoryRuntimeProof();
 }

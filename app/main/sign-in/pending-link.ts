@@ -36,7 +36,8 @@ export function createDeepLinkDelivery<DeepLink>(
       return logStep(sendToRenderer(window, channel, pending) ? 'delivered' : 'noPage');
     }
     logStep('queued');
-    stopWaitingForLoad ??= window.contents.on('load-finished', () => {
+    // Doesn't wait for `load-finished`, because the page still counts as loading at that moment.
+    stopWaitingForLoad ??= window.contents.on('loading-stopped', () => {
       endWait();
       flush();
     });

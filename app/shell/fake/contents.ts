@@ -61,12 +61,11 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
     this.common.emit('loading-started');
     this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
     await Promise.resolve();
-    this.loading = false;
     if (this.destroyed) throw new Error('ERR_ABORTED (-3)');
     const failure = this.failures.get(url);
     if (failure) {
       this.common.emit('load-failed', { ...failure, url, isMainFrame: true });
-      this.common.emit('loading-stopped');
+      this.stopLoading();
       throw new Error(`${failure.description} (${failure.code})`);
     }
     this.address = url;
@@ -74,6 +73,12 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
     this.common.emit('navigated', { url, isSameDocument: false });
     this.common.emit('document-ready');
     this.common.emit('load-finished');
+    this.stopLoading();
+  }
+
+  /** Ends the loading state after the event `load-finished`, as Chromium does. */
+  private stopLoading(): void {
+    this.loading = false;
     this.common.emit('loading-stopped');
   }
 
