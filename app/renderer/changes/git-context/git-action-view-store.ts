@@ -79,7 +79,8 @@ export function createAvailableGitActionsStore(
     followActionView: NonNullable<ChangeSource['followActionView']>,
     signal: AbortSignal,
   ) {
-    update({ isReading: true });
+    // While git's state can't be read, the subscription is renewed every few seconds. The last view stays valid.
+    update({ isReading: store.getSnapshot().view === null });
     followActionView((news) => {
       if (signal.aborted) return;
       applyNews(news);

@@ -115,6 +115,9 @@ describe('the git state of a checkout', () => {
     });
     end();
     await vi.waitFor(() => expect(unsubscribe).toHaveBeenCalled());
+    // The view stays valid while the subscription is renewed, so that “Retry” doesn't disappear for a moment.
+    owner.begin();
+    expect(owner.getSnapshot().isReading).toBe(false);
   });
 });
 

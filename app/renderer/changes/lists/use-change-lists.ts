@@ -32,9 +32,11 @@ export function useChangeLists(
     }
   }, [keys, isActive, publishState]);
 
+  // Also watches the files while the git state is unknown, for example during a rebase. When the state becomes known,
+  // starts to watch again, because the first attempt may have failed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `firstKey` identifies the checkout
   useEffect(() => {
-    if (!isActive || !firstKey || !hasState || !first.source.watch) return;
+    if (!isActive || !firstKey || !first.source.watch) return;
     const batcher = createFileChangeBatcher(({ includesUnknown }: FileChangeBatch) => {
       if (includesUnknown) void changeLists.refreshAll(first);
       else void changeLists.refreshUncommitted(first);

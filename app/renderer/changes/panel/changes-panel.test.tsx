@@ -268,6 +268,38 @@ it('the changes panel shows new changes to the open file after a commit has fail
   screen.getByRole('button', { name: /^new.txt/, current: true });
 });
 
+it('gives no reason for the disabled commit button while the commit is running', async () => {
+  const { runGitAction, show, write } = await open();
+  await write('new.txt', 'first\n');
+  show();
+  await screen.findByText('first');
+  runGitAction.mockImplementationOnce(() => new Promise(() => {}));
+  fireEvent.click(screen.getByRole('button', { name: 'Commit changes' }));
+  screen.getByRole('button', { name: 'Committing…', description: '' });
+});
+
+it('shows changed and resolved files during a rebase, although no branch is checked out', async () => {
+  const { git, write, show, change } = await open();
+  const commit = async (text: string) => {
+    await write('a.txt', `${text}\n`);
+    await git('add', '.');
+    await git('commit', '-qm', text);
+  };
+  await commit('base');
+  await git('checkout', '-qb', 'theirs');
+  await commit('theirs');
+  await git('checkout', '-q', 'main');
+  await commit('ours');
+  await git('rebase', 'theirs').catch(() => {});
+  show();
+  change({ publishState: null, git: null });
+  await screen.findByText('1 conflict');
+  await write('new.txt', 'new\n');
+  await screen.findByText(/1 untracked/);
+  await git('add', 'a.txt');
+  await vi.waitFor(() => expect(screen.queryByText('1 conflict')).toBeNull());
+});
+
 it('shows that a pull request is being created until the action has ended', async () => {
   const { change, runGitAction, show, write } = await open();
   await write('new.txt', 'first\n');

@@ -200,7 +200,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     const mayCommit = state.isActive && (state.id === 'local' || state.path === actionPath);
     const commit = {
       disabled: actionView.commitDisabled,
-      disabledReason: actionView.commitDisabledReason,
+      disabledReason: actionView.commitDisabled ? actionView.commitDisabledReason : undefined,
       running: activeAction,
       message,
       setMessage,

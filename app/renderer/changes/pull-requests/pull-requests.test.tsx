@@ -177,6 +177,16 @@ it('keeps showing a pull request while its host is offline, but offers no merge 
   expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
+it('reloads a pull request when the user returns from GitHub, even if the window was visible all the time', async () => {
+  const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
+  read.mockResolvedValue({ success: true, pullRequest: { ...details, mergeableState: 'draft' } });
+  open();
+  await screen.findByText(/This pull request is a draft/);
+  read.mockResolvedValue({ success: true, pullRequest: details });
+  fireEvent.focus(window);
+  await screen.findByRole('button', { name: 'Squash and merge' });
+});
+
 it('offers no merge while GitHub blocks the merge, and checks regularly whether GitHub allows it', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');

@@ -3,13 +3,14 @@ import { useEffect, useMemo } from 'react';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
-import { onRuntimeConnected } from '../../services/platform/main-process';
+import { onHostActionsAvailable } from '../../services/platform/main-process';
 import {
   addPullRequestSummaries,
   getLinkedPullRequests,
   type LinkedPullRequest,
 } from './linked-pull-requests';
 import { getFailureRetryInterval } from './use-pull-request';
+import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
 const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";
@@ -75,11 +76,12 @@ export function useLinkedPullRequests(
     refetchInterval: getFailureRetryInterval,
     placeholderData: keepPreviousData,
   });
+  useRefetchOnFocus(refetch, isRead);
 
   // Reload the pull requests' details after a reconnect, because a merge may have gone through while the connection was
   // lost.
   useEffect(
-    () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
+    () => (isRead ? onHostActionsAvailable(() => void refetch()) : undefined),
     [isRead, refetch],
   );
 

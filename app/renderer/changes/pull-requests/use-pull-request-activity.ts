@@ -6,6 +6,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { getFailureRetryInterval, type PullRequestPlace } from './use-pull-request';
+import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 interface Authored {
   author: string;
@@ -52,6 +53,7 @@ export function usePullRequestActivity(
     refetchOnWindowFocus: 'always',
     refetchInterval: getFailureRetryInterval,
   });
+  useRefetchOnFocus(refetch, projectId !== null);
   useEffect(() => {
     const refetchIfAffected = (change: UserChannelEvents['pullRequestCommented'][0]) => {
       if (change.projectId === projectId && change.number === number) void refetch();

@@ -8,6 +8,7 @@ import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';
 import { type PullRequestState, parsePullRequestState } from './linked-pull-requests';
+import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, 'state'> {
   state: PullRequestState;
@@ -78,6 +79,7 @@ export function usePullRequestDetails(pullRequestPlace: PullRequestPlace, enable
       return isWaiting(read.state.data) ? RETRY_INTERVAL_MS : false;
     },
   });
+  useRefetchOnFocus(query.refetch, enabled);
   return {
     details: query.data ?? null,
     error: query.error && getFailureMessage(query.error, NO_DETAILS),

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { backendChannels as channels } from '../../../shared/channels/backend';
 import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { createTaskSummary } from './background-task-fixture';
@@ -76,9 +77,22 @@ it('a second click on “Stop” sends no further request, unless the first one 
   expect(sentTo(channels.stopBackgroundTask)).toHaveLength(1);
 });
 
+const setConnected = (runtimeConnected: boolean) =>
+  bridge.emit(channels.onRuntimeAvailability, { ...READY_BACKEND, runtimeConnected });
+
+it('background tasks are listed as soon as the agent runtime has connected for the first time', async () => {
+  bridge.answer(channels.listBackgroundTasks, () => Promise.reject(new Error('Starting.')));
+  owner.enter('other', '/project');
+  await vi.waitFor(() => expect(owner.getTasks()).toEqual([]));
+  bridge.answer(channels.listBackgroundTasks, () => ({ success: true as const, tasks: listed }));
+  setConnected(true);
+  await vi.waitFor(() => expect(owner.getTasks()).toHaveLength(1));
+});
+
 it('background tasks count as stopped if the agent runtime no longer knows them after a restart', async () => {
   listed = [];
-  bridge.emit(channels.onReconnected);
+  setConnected(false);
+  setConnected(true);
   await vi.waitFor(() => expect(owner.getTasks()[0]?.summary.status).toBe('killed'));
   expect(owner.getRunningCount()).toBe(0);
   expect(owner.getTasks()[0]?.summary.endedAt).not.toBe('');

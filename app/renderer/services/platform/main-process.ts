@@ -83,14 +83,39 @@ export const getBackgroundCommandsApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Calls the listener each time a connection to the agent runtime is established, including the first time. */
+/** Calls the listener each time this part of the agent runtime's status changes from false to true. */
+function onRuntimeStatusTrue(
+  name: 'runtimeConnected' | 'hostActionsAvailable',
+  listener: () => void,
+): () => void {
+  let wasTrue = false;
+  const unsubscribe = getAgentRuntimeApi()?.onRuntimeAvailability(({ [name]: isTrue }) => {
+    if (isTrue && !wasTrue) listener();
+    wasTrue = isTrue;
+  });
+  return () => unsubscribe?.();
+}
+
+/**
+ * Calls the listener each time a connection to the agent runtime is established, including the first time. Also calls
+ * it before the first connection, when requests that only require the user to be signed in are possible.
+ */
 export function onRuntimeConnected(listener: () => void): () => void {
-  const runtime = getAgentRuntimeApi();
-  const unsubscribers = runtime ? [runtime.onReady(listener), runtime.onReconnected(listener)] : [];
+  const unsubscribers = [
+    getAgentRuntimeApi()?.onReady(listener),
+    onRuntimeStatusTrue('runtimeConnected', listener),
+  ];
   return () => {
-    for (const unsubscribe of unsubscribers) unsubscribe();
+    for (const unsubscribe of unsubscribers) unsubscribe?.();
   };
 }
+
+/**
+ * Calls the listener each time this computer can receive host actions again. This is shortly after the agent runtime
+ * has connected.
+ */
+export const onHostActionsAvailable = (listener: () => void): (() => void) =>
+  onRuntimeStatusTrue('hostActionsAvailable', listener);
 
 /** Returns the API that registers, connects and disconnects project folders. */
 export const getProjectFoldersApi = ():
