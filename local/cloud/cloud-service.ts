@@ -20,6 +20,7 @@ import {
   refuseForeignOrigins,
   requireAccessToken,
 } from './request-checks';
+import { createRequestTracker } from './running-requests';
 import { type CloudEnvironment, CloudError } from './service-module';
 import { createServiceModules } from './service-modules';
 import { listenOnStoredPort } from './stored-port';
@@ -135,6 +136,9 @@ export async function startCloudService(options: CloudServiceOptions) {
     );
   });
   leases.routes(app);
+  // All requests that use the database are tracked from here on.
+  const requests = createRequestTracker();
+  app.use(requests.trackRequest);
   app.use(delayWritesWhileLocked(data.database));
   for (const module of modules) module.openRoutes?.(app);
   app.use(requireAccessToken(context));
@@ -161,13 +165,22 @@ export async function startCloudService(options: CloudServiceOptions) {
     handleAppRequest: sites.upgrade,
   });
 
-  async function close() {
+  async function closeAll() {
     leases.close();
+    requests.refuseNewRequests();
     const closed = new Promise<void>((resolve) => server.close(() => resolve()));
     for (const module of modules.toReversed()) await module.close?.();
     server.closeAllConnections();
     await closed;
+    await requests.waitForRunningRequests();
     data.close();
+  }
+
+  let closing: Promise<void> | undefined;
+  /** Closes the service. Further calls wait for the first one. */
+  function close(): Promise<void> {
+    closing ??= closeAll();
+    return closing;
   }
 
   let listening: Server[];
@@ -183,8 +196,8 @@ export async function startCloudService(options: CloudServiceOptions) {
     });
     for (const module of modules) module.start?.();
   } catch (error) {
-    leases.close();
-    data.close();
+    // Also closes the modules, because their timers would use the closed database.
+    await close();
     throw error;
   }
   return { address: context.address(), listening, close };

@@ -34,6 +34,9 @@ export interface TestService {
   /** Makes one kind of database write fail during `work`. `write` names it, such as "DELETE ON projects". */
   refuseWrite(write: string, work: () => Promise<unknown>, reason?: string): Promise<void>;
   restart(): Promise<void>;
+  /** Ends the service, but keeps its data folder. */
+  stop(): Promise<void>;
+  /** Ends the service, and deletes its data folder. */
   close(): Promise<void>;
 }
 
@@ -103,6 +106,7 @@ export async function startTestService(
         );
       }
     },
+    stop: () => running.close(),
     async close() {
       await running.close();
       await removeFolderWithRetries(dataFolder);

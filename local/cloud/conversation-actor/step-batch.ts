@@ -105,7 +105,7 @@ export function runQueuedStepsInOneTransaction(
     for (const job of queuedSteps) runJob(job);
     database.exec('COMMIT');
   } catch (error) {
-    if (database.inTransaction) database.exec('ROLLBACK');
+    database.exec('ROLLBACK');
     throw error;
   }
   return { outcomes: [...outcomes.values()], answers };

@@ -1,4 +1,4 @@
-import { CloudError } from '../service-module';
+import { createServiceStoppingError } from '../running-requests';
 import type { ActorEvent } from './actor';
 import type { ConnectedRuntime } from './runtime-sessions';
 import type { BatchOutcome, JobResult, QueuedStep, StoredSteps } from './step-batch';
@@ -43,14 +43,7 @@ export function createStepQueue(
   function submit(conversationId: string, decide: QueuedStep['decide']): Promise<JobResult> {
     return new Promise((resolve, reject) => {
       if (closed) {
-        reject(
-          new CloudError(
-            503,
-            'service_stopping',
-            'Vostrel’s cloud service is restarting. Try again in a moment.',
-            true,
-          ),
-        );
+        reject(createServiceStoppingError());
         return;
       }
       if (jobs.length === 0) {

@@ -19,6 +19,7 @@ export function createSubagentResultSender(
   actors: Pick<ConversationActors, 'accept' | 'authorOfTurn' | 'command' | 'onEnded'>,
 ) {
   const timers = new Set<NodeJS.Timeout>();
+  let isClosed = false;
 
   async function sendResult(childId: string): Promise<void> {
     const delegation = store.ofChild(childId);
@@ -48,6 +49,8 @@ export function createSubagentResultSender(
     sendResult(childId).catch((error: { status?: number }) => {
       // A 4xx response is final: the result was already sent, or the parent conversation was deleted. Don't retry.
       if (error.status && error.status < 500) return;
+      // After the next start, the service sends the result again.
+      if (isClosed) return;
       console.error('[cloud] The result of a subagent could not be stored:', error);
       const timer = setTimeout(() => {
         timers.delete(timer);
@@ -62,6 +65,7 @@ export function createSubagentResultSender(
 
   return {
     close(): void {
+      isClosed = true;
       for (const timer of timers) clearTimeout(timer);
     },
   };

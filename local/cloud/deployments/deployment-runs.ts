@@ -249,6 +249,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     store.forgetAddresses();
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
     const removeIfUnused = async (id: string) => {
+      if (isClosed) return;
       const run = store.read(id);
       if (run?.is_deployed) await folders.ensureBuildRecord(run);
       else if (!runningOf(id)) await removeVersion(id);

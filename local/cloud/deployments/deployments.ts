@@ -138,10 +138,13 @@ export function createDeploymentModule(services: DeploymentServices) {
     throw new CloudError(404, 'deployment_not_found', 'This version was not found.');
   }
 
+  let isClosed = false;
+
   /** Ends the apps of deleted projects, then deletes the files that these apps have stored. */
   async function tidy(): Promise<void> {
     await runs.tidy();
-    const isKnown = (projectId: string) => projects.project(projectId) !== null;
+    // While the service is closing, all projects count as known, so that nothing more is deleted.
+    const isKnown = (projectId: string) => isClosed || projects.project(projectId) !== null;
     await environments.tidy(isKnown);
     await folders.tidy(isKnown);
   }
@@ -242,6 +245,7 @@ export function createDeploymentModule(services: DeploymentServices) {
       });
     },
     async close() {
+      isClosed = true;
       await Promise.all([runs.close(), sites.close()]);
     },
   };

@@ -42,6 +42,7 @@ export function createGitRequestHandler({
   pullRequests,
 }: GitRequestServices) {
   const smartHttp = createGitHttpHandler(repositories);
+  const running = new Set<Promise<void>>();
 
   async function authorize(
     request: IncomingMessage,
@@ -115,15 +116,23 @@ export function createGitRequestHandler({
       request: IncomingMessage,
       response: ServerResponse,
     ): Promise<void> {
+      const serving = serve(origin, request, response);
+      running.add(serving);
       try {
-        await serve(origin, request, response);
+        await serving;
       } catch (error) {
         // After the response has begun, an error can only close the connection.
         if (response.headersSent) response.destroy();
         else refuse(request, response, error);
+      } finally {
+        running.delete(serving);
       }
     },
-    close: smartHttp.close,
+    /** Waits for the running requests, because they use the database until the end. */
+    async close(): Promise<void> {
+      await smartHttp.close();
+      await Promise.allSettled(running);
+    },
   };
 }
 

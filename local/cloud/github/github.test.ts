@@ -218,3 +218,24 @@ it('a GitHub token is renewed only after its reported validity has ended, and is
   expect(await credential(shop)).toBe('GITHUB_CONNECTION_REQUIRED');
   expect(await status()).toMatchObject({ connected: false, state: 'reconnect_required' });
 });
+
+it('an account stays connected if the service quits while GitHub renews its token', async () => {
+  github.secondsToLive = 9 * 60;
+  await connect();
+  let hasAnswered = false;
+  const renewal = new Promise<void>((resolve) => {
+    github.onRequest = async (request) => {
+      if (request !== 'POST /login/oauth/access_token') return undefined;
+      resolve();
+      await new Promise((answer) => setTimeout(answer, 500));
+      hasAnswered = true;
+      return undefined;
+    };
+  });
+  credential({ kind: 'setup', github_user_id: 7 }).catch(() => {});
+  await renewal;
+  await service.restart();
+  // GitHub accepts each refresh token only once, so the new one must be stored before the service ends.
+  expect(hasAnswered).toBe(true);
+  expect(await status()).toMatchObject({ connected: true });
+});

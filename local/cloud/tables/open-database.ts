@@ -53,6 +53,10 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
   }
 }
 
+/** Returns false for a closed database. Reading `inTransaction` would end the whole process then. */
+const isInTransaction = (database: Database.Database): boolean =>
+  database.open && database.inTransaction;
+
 /**
  * Ignores `ROLLBACK` if there is no transaction. If the disk is full, SQLite ends the transaction by itself, so that a
  * `ROLLBACK` fails. This error would hide the original one.
@@ -60,7 +64,7 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
 function ignoreFailedRollbacks(database: Database.Database): void {
   const exec = database.exec.bind(database);
   database.exec = (sql) => {
-    const isUnnecessary = sql === 'ROLLBACK' && !database.inTransaction;
+    const isUnnecessary = sql === 'ROLLBACK' && !isInTransaction(database);
     return isUnnecessary ? database : exec(sql);
   };
 }
@@ -73,7 +77,7 @@ function runStep(database: Database.Database, step: string, number: number): voi
     database.exec('COMMIT');
   } catch (error) {
     // Only roll back if a transaction is still open. SQLite ends it by itself if the disk is full.
-    if (database.inTransaction) database.exec('ROLLBACK');
+    if (isInTransaction(database)) database.exec('ROLLBACK');
     throw error;
   }
 }
