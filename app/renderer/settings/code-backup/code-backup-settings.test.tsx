@@ -48,7 +48,7 @@ it('shows whether Vostrel Git is available, and checks again on “Retry” and 
   await screen.findByText('Unavailable');
 });
 
-it('allows only one attempt to connect the GitHub App at a time, and cancels it when the user leaves the section', async () => {
+it('allows only one attempt to connect the GitHub App at a time, and cancels it when the user clicks “Cancel” or leaves the section', async () => {
   let finish = (_answer: object) => {};
   let approve = (_approval: object) => {};
   const connect = vi.fn(() => new Promise<object>((resolve) => (finish = resolve)));
@@ -86,6 +86,10 @@ it('allows only one attempt to connect the GitHub App at a time, and cancels it 
     ),
   );
   await click('Connect GitHub');
+  await act(async () => approve(approval));
+  screen.getByText('ABCD-1234');
+  await click('Cancel');
+  expect(screen.queryByText('ABCD-1234')).toBeNull();
   await act(async () => finish({ success: true, status: connected }));
   screen.getByText('@ada');
   screen.getByRole('button', { name: 'Disconnect GitHub App' });

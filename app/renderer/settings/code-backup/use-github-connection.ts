@@ -99,7 +99,11 @@ export function useGitHubConnection(isSettingsSectionOpen: boolean) {
     connect: () => github && run('connect-app', github.connect),
     disconnect: () => github && run('disconnect-app', () => github.disconnect('app')),
     manageRepositories: () => github && run('manage-app', github.manageRepositories),
-    cancel: () => void github?.cancel(),
+    cancel() {
+      // Closes the dialog with GitHub's code at once. The operation ends later, when GitHub has answered.
+      setApproval(null);
+      void github?.cancel();
+    },
   };
 }
 

@@ -9,9 +9,7 @@ const help = {
   openSettings: vi.fn(),
   publish: vi.fn(),
 };
-const status = { app: { connected: true } };
 const githubIntegration = {
-  connect: vi.fn(async (): Promise<object> => ({ success: true, status })),
   manageRepositories: vi.fn(async (): Promise<object> => ({ success: true })),
 };
 const openExternal = vi.fn(async () => {});
@@ -38,7 +36,7 @@ it.each([
   ['All publish slots are used.', 'View billing', help.openSettings],
   ['Run gh auth login.', 'Open Code Backup', help.openSettings],
   [ACCESS, 'Manage GitHub access', githubIntegration.manageRepositories],
-  ['Connect the Vostrel GitHub App.', 'Connect GitHub App', githubIntegration.connect],
+  ['Connect the Vostrel GitHub App.', 'Open Code Backup', help.openSettings],
   ['GitHub App setup timed out.', 'Set up GitHub App', help.publish],
   ['Click Publish again.', 'Try publishing again', help.publish],
   ['No such module', 'Fix with Agent', help.repair],
@@ -64,15 +62,12 @@ it('if the best action for a publishing error isn’t available, the user is off
 });
 
 it('a publishing error disappears if the offered action succeeds, and stays if the action fails', async () => {
-  const remedy = remedyFor('Connect the Vostrel GitHub App.');
-  githubIntegration.connect.mockResolvedValueOnce({
-    success: true,
-    status: { app: { connected: false } },
-  });
+  const remedy = remedyFor('No such module');
+  help.repair.mockRejectedValueOnce(new Error('The chat could not be created.'));
   await act(async () => remedy.current.action?.onClick());
   expect(remedy.current).toMatchObject({
     visible: true,
-    recoveryError: 'GitHub App authorization did not complete. Open Code Backup to retry.',
+    recoveryError: 'The chat could not be created.',
   });
   await act(async () => remedy.current.action?.onClick());
   expect(remedy.current).toMatchObject({ visible: false, recoveryError: null });

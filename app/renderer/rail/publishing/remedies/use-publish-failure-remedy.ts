@@ -31,14 +31,6 @@ const UPDATE_FAILED = 'Could not update GitHub access.';
 
 const integration = () => platformCapabilities().publish.githubPublishing();
 
-async function connectGitHubApp(): Promise<void> {
-  const answer = await integration()?.connect();
-  if (!answer?.success) throw new Error(answer?.error || UPDATE_FAILED);
-  if (!answer.status.app.connected) {
-    throw new Error('GitHub App authorization did not complete. Open Code Backup to retry.');
-  }
-}
-
 async function manageGitHubAccess(): Promise<void> {
   const answer = await integration()?.manageRepositories();
   if (!answer?.success) throw new Error(answer?.error || UPDATE_FAILED);
@@ -86,21 +78,16 @@ export function usePublishFailureRemedy(
     if (kind === 'billing' && openSettings) {
       return { label: 'View billing', onClick: () => openSettings('billing') };
     }
-    if (kind === 'integrations' && codeBackup) return codeBackup;
+    // To connect the GitHub App, the user needs a code that only the settings show.
+    if ((kind === 'integrations' || kind === 'github-auth') && codeBackup) return codeBackup;
     if ((kind === 'retry' || kind === 'github-setup') && publish) {
       const label = kind === 'retry' ? 'Try publishing again' : 'Set up GitHub App';
       return { label, onClick: publish };
     }
-    if (kind === 'github-auth' && canChangeAccess) {
-      return createAsyncAction('Connect GitHub App', UPDATE_FAILED, async () => {
-        await connectGitHubApp();
-        dismiss();
-      });
-    }
     if (kind === 'github-access' && canChangeAccess) {
       return createAsyncAction('Manage GitHub access', UPDATE_FAILED, manageGitHubAccess);
     }
-    if ((kind === 'github-auth' || kind === 'github-access') && codeBackup) return codeBackup;
+    if (kind === 'github-access' && codeBackup) return codeBackup;
     if (kind === 'github-cli') {
       return createAsyncAction('Install GitHub CLI', 'Could not open GitHub CLI setup.', () =>
         platformCapabilities().publish.openProductionUrl(GITHUB_CLI_WEBSITE),
@@ -117,12 +104,11 @@ export function usePublishFailureRemedy(
   }
 
   const action = findAction();
-  const isGitHubProblem = kind === 'github-auth' || kind === 'github-access';
   return {
     visible: !isDismissed,
     action: action && { ...action, variant: 'primary', size: 'sm' },
     secondaryAction:
-      isGitHubProblem && canChangeAccess && codeBackup
+      kind === 'github-access' && canChangeAccess && codeBackup
         ? { ...codeBackup, variant: 'secondary', size: 'sm' }
         : undefined,
     recoveryError,
