@@ -9,6 +9,8 @@ const expect = { poll: { timeout: STEP_TIMEOUT_MS } };
 export default defineConfig({
   test: {
     globalSetup: 'tests/own-home.ts',
+    // Shows only what failed tests have logged.
+    silent: 'passed-only',
     sequence: { sequencer: SlowestFirstSequencer },
     // The simulated browser windows of finished tests stay in memory. Above this limit, Vitest runs the remaining tests
     // in a new process.
