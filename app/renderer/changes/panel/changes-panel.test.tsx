@@ -206,6 +206,7 @@ async function open(conversation: Conversation | null = null) {
   const { platform, git, write, folder } = await createTestCheckout();
   const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
   const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
+  let currentView: object = { ...view, commitDisabled: false };
   let tell: (view: unknown) => void = () => {};
   const service = {
     ...platform,
@@ -213,7 +214,7 @@ async function open(conversation: Conversation | null = null) {
     refreshGitActionView: async () => ({ success: true, snapshot: view }) as never,
     subscribeGitActionView: (async (_request: unknown, onChange: (view: unknown) => void) => {
       tell = onChange;
-      onChange({ ...view, commitDisabled: false });
+      onChange(currentView);
       return () => {};
     }) as never,
   };
@@ -229,7 +230,10 @@ async function open(conversation: Conversation | null = null) {
       </QueryClientProvider>,
     );
   const lose = () => removeFolderWithRetries(folder);
-  const change = (next: object) => act(() => tell({ ...view, ...next }));
+  const change = (next: object) => {
+    currentView = { ...view, ...next };
+    act(() => tell(currentView));
+  };
   return { git, write, lose, show, runGitAction, change };
 }
 

@@ -1,9 +1,12 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { renderHook } from '@testing-library/react';
+import { act, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
+import { READY_BACKEND } from '../../../bridge/fake-bridge';
+import { backendChannels } from '../../../shared/channels/backend';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
+import { stubMainProcessBridge } from '../../services/session/session-fixture';
 import { createLinkedPullRequest, type LinkedPullRequest } from './linked-pull-requests';
 import { useLinkedPullRequests } from './use-linked-pull-requests';
 
@@ -34,6 +37,7 @@ function openChat(conversation: Conversation) {
 
 afterEach(() => {
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 it('returns the state “loading” while the details of a newly created pull request are requested', async () => {
@@ -61,6 +65,33 @@ it('returns the state “loading” while the details of a newly created pull re
   expect(result.current.entries.map((entry) => entry.isTitleAwaited)).toEqual([false, true]);
   await isLoaded();
   expect(result.current.entries).toHaveLength(2);
+});
+
+it('reloads the pull requests as soon as this computer can receive host actions', async () => {
+  const bridge = stubMainProcessBridge();
+  const read = vi
+    .spyOn(hostPullRequests, 'listRepositoryPullRequests')
+    .mockResolvedValue({ ...DONE, success: false, error: 'Away', pullRequests: [] } as never);
+  const conversation = {
+    id: 'chat',
+    metadata: { pull_request: { number: 7, url: urlOf(7), state: 'OPEN' } },
+  } as unknown as Conversation;
+  const { result } = openChat(conversation);
+  await vi.waitFor(() => expect(result.current.warning).toBe('Away'));
+  read.mockResolvedValue({ ...DONE, pullRequests: [summaryOf(7)] });
+  const report = (hostActionsAvailable: boolean) =>
+    act(async () =>
+      bridge.emit(backendChannels.onRuntimeAvailability, {
+        ...READY_BACKEND,
+        hostActionsAvailable,
+      }),
+    );
+  await report(false);
+  expect(read).toHaveBeenCalledTimes(1);
+  await report(true);
+  await report(true);
+  expect(read).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(result.current.warning).toBeNull());
 });
 
 it("uses the chat's title as the title of a pull request only if the real title can't be loaded", async () => {
