@@ -31,6 +31,8 @@ export interface RightRailTabDefinition {
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
   Body: ComponentType<RightRailBodyProps>;
   Badge?: ComponentType;
+  /** Whether the tool keeps its state, such as typed text, while another tool is shown. */
+  keepsState?: boolean;
   relevant(context: RightRailRelevanceContext): boolean;
   /** The description in the menu for new tabs. Tools without a description aren't in that menu. */
   description?: string;
@@ -67,6 +69,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./background/background-agents-panel')).BackgroundAgentsPanel,
     })),
     Badge: WorkingAgentsBadge,
+    keepsState: true,
     relevant: () => true,
     description: 'Review delegated agents and background tasks.',
   },
@@ -77,7 +80,8 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
     Body: lazy(async () => ({
       default: (await import('./files/files-tab-body')).FilesTabBody,
     })),
-    relevant: ({ status, hasFileTabs }) => status !== 'projectless' || hasFileTabs,
+    relevant: ({ projectPath, remoteConversationId, hasFileTabs }) =>
+      Boolean(projectPath || remoteConversationId || hasFileTabs),
     description: 'View files and documents that you open from the chat.',
   },
   {
@@ -115,6 +119,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./publishing/publish-panel')).PublishPanel,
     })),
     Badge: PublishActivityBadge,
+    keepsState: true,
     // Requires a local copy of the project, except for members of a shared project, who always see this tab.
     relevant: ({ projectId, projectPath, isOwner }) =>
       Boolean(projectId && (projectPath || !isOwner)),

@@ -37,6 +37,10 @@ it('the shortcut for closing a tab closes one in the side panel or in the window
   rail.openTab('changes');
 
   pressIn('Dialog');
+  rail.setPickerOpen(true);
+  pressIn('Panel');
+  expect(rail.current.isPickerOpen).toBe(false);
+  expect(tabs()).toEqual(['files', 'changes']);
   pressIn('Panel');
   expect(tabs()).toEqual(['files']);
   expect(closeWorkspaceTab).not.toHaveBeenCalled();

@@ -36,10 +36,12 @@ export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
     const { rail } = panel;
     const { tabInstances, activeInstanceId, allCollapsed } = rail.current.rail;
     if (isPanel && !allCollapsed) {
-      const isTab = focusedScope === 'side-panel' && focusedTab !== PICKER_TAB;
-      const instanceId = (isTab && focusedTab) || activeInstanceId;
-      if (instanceId && tabInstances.length > 0) panel.close(instanceId);
-      else rail.setAllCollapsed(true);
+      const isTabFocused = focusedScope === 'side-panel' && focusedTab && focusedTab !== PICKER_TAB;
+      const instanceId = isTabFocused ? focusedTab : activeInstanceId;
+      if (!instanceId || tabInstances.length === 0) rail.setAllCollapsed(true);
+      // The menu for new tabs covers the active tab, so closing that tab would surprise the user.
+      else if (rail.current.isPickerOpen && !isTabFocused) rail.setPickerOpen(false);
+      else panel.close(instanceId);
       return;
     }
     const tabId = (focusedScope === 'workspace' && focusedTab) || activeWorkspaceTabId;

@@ -1,4 +1,5 @@
 import {
+  Activity,
   type CSSProperties,
   memo,
   useEffect,
@@ -40,8 +41,8 @@ export const RightRailPanel = memo(function RightRailPanel({
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
   const view = useFreezeValueWhilePageCloses(useSyncExternalStore(owner.subscribe, owner.getView));
-  const { scopeKey, rail, isFullscreen, openings } = view;
-  const { dispatch, setAllCollapsed } = owner;
+  const { rail, isFullscreen, isPickerOpen } = view;
+  const { dispatch, setAllCollapsed, setPickerOpen } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
   const slot = useRef<HTMLDivElement>(null);
 
@@ -50,21 +51,16 @@ export const RightRailPanel = memo(function RightRailPanel({
     return tool ? [{ ...instance, tool }] : [];
   });
   const active = shownTabs.find(({ instanceId }) => instanceId === activeInstanceId);
-  const [isPickerOpen, setIsPickerOpen] = useState(false);
   const isPicking = !active || isPickerOpen;
 
-  // Closes the tool picker when another chat or tab is shown, or when the panel opens or closes.
-  const viewKey = `${scopeKey} ${activeInstanceId} ${allCollapsed} ${openings}`;
-  const [lastViewKey, setLastViewKey] = useState(viewKey);
-  if (viewKey !== lastViewKey) {
-    setLastViewKey(viewKey);
-    setIsPickerOpen(false);
-  }
-  // The tab whose tool is rendered. Null until the panel is first opened. When the panel closes, the tool stays
-  // rendered, so that it keeps its state.
-  const [createdInstanceId, setCreatedInstanceId] = useState<string | null>(null);
-  if (!allCollapsed && active && createdInstanceId !== active.instanceId)
-    setCreatedInstanceId(active.instanceId);
+  // The tabs that have been on screen. The active one stays rendered when the panel closes, so that it keeps its state.
+  // The others are removed from the document, unless their tools have `keepsState`.
+  const [openedIds, setOpenedIds] = useState<readonly string[]>([]);
+  if (!allCollapsed && active && !openedIds.includes(active.instanceId))
+    setOpenedIds([...openedIds, active.instanceId]);
+  const renderedTabs = shownTabs.filter(
+    (tab) => openedIds.includes(tab.instanceId) && (tab === active || tab.tool.keepsState),
+  );
 
   const unavailable = isLoading
     ? []
@@ -104,11 +100,11 @@ export const RightRailPanel = memo(function RightRailPanel({
   }, [isPicking, activeInstanceId]);
 
   const closePicker = () => {
-    setIsPickerOpen(false);
+    setPickerOpen(false);
     if (shownTabs.length === 0) setAllCollapsed(true);
   };
   const select = (instanceId: string) => {
-    setIsPickerOpen(false);
+    setPickerOpen(false);
     dispatch({ type: 'selectInstance', instanceId });
   };
 
@@ -137,7 +133,7 @@ export const RightRailPanel = memo(function RightRailPanel({
           isFullscreen={isFullscreen}
           onOpenToolPicker={() => {
             needsFocus.current = true;
-            setIsPickerOpen(true);
+            setPickerOpen(true);
           }}
           onCloseToolPicker={closePicker}
           onSelect={select}
@@ -151,22 +147,28 @@ export const RightRailPanel = memo(function RightRailPanel({
             }}
           />
         )}
-        {active && createdInstanceId === active.instanceId && (
-          <div className="right-rail-panel__body" hidden={isPicking}>
-            {isLoading ? (
-              <PanelSkeleton label={`Loading ${active.tool.label}`} />
-            ) : (
-              <RightRailTabContent
-                key={active.instanceId}
-                tool={active.tool}
-                inputs={{
-                  ...inputs,
-                  isPanelActive: inputs.isPanelActive && !allCollapsed && !isPicking,
-                }}
-              />
-            )}
-          </div>
-        )}
+        {renderedTabs.map(({ instanceId, tool }) => (
+          // While another tool is shown, React keeps the state of this one, but ends its effects. It therefore can't
+          // load data or react to keys.
+          <Activity
+            key={instanceId}
+            mode={instanceId === active?.instanceId ? 'visible' : 'hidden'}
+          >
+            <div className="right-rail-panel__body" hidden={isPicking}>
+              {isLoading ? (
+                <PanelSkeleton label={`Loading ${tool.label}`} />
+              ) : (
+                <RightRailTabContent
+                  tool={tool}
+                  inputs={{
+                    ...inputs,
+                    isPanelActive: inputs.isPanelActive && !allCollapsed && !isPicking,
+                  }}
+                />
+              )}
+            </div>
+          </Activity>
+        ))}
       </aside>
     </div>
   );

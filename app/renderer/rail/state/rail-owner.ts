@@ -30,8 +30,8 @@ export interface RightRailView {
   rail: RightRailState;
   /** Whether the panel takes the place of the chat while it is open. */
   isFullscreen: boolean;
-  /** Increases each time a tab is opened, even if it was already active. */
-  openings: number;
+  /** Whether the user has opened the menu for new tabs. It covers the active tab. */
+  isPickerOpen: boolean;
 }
 
 /** Holds the state of the side panel for the chat on screen, and stores it separately for each chat. */
@@ -40,7 +40,7 @@ export class SidePanelStore {
     scopeKey: '',
     rail: defaultRightRailState,
     isFullscreen: false,
-    openings: 0,
+    isPickerOpen: false,
   });
   private projectScope: string | null | undefined;
   private sessionKey: string | undefined;
@@ -76,7 +76,7 @@ export class SidePanelStore {
     writeStoredText(this.storage, LAST_CHAT_KEY, scopeKey);
     this.writeNow();
     if (isSameChat) {
-      this.view.publish((view) => ({ ...view, scopeKey }));
+      this.view.publish((view) => ({ ...view, scopeKey, isPickerOpen: false }));
       this.write();
       return;
     }
@@ -88,6 +88,7 @@ export class SidePanelStore {
       scopeKey,
       rail: readRightRailState(this.storage, window.innerWidth, scopeKey, projectScope),
       isFullscreen: readStoredText(this.storage, fullscreenKey(projectScope)) === '1',
+      isPickerOpen: false,
     }));
   }
 
@@ -95,8 +96,15 @@ export class SidePanelStore {
     const { rail } = this.current;
     const newState = rightRailReducer(rail, action, window.innerWidth);
     if (newState === rail) return;
-    const openings = this.current.openings + Number(action.type === 'openTab');
-    this.view.publish((view) => ({ ...view, rail: newState, openings }));
+    const isSameTab =
+      newState.activeInstanceId === rail.activeInstanceId &&
+      newState.allCollapsed === rail.allCollapsed &&
+      action.type !== 'openTab';
+    this.view.publish((view) => ({
+      ...view,
+      rail: newState,
+      isPickerOpen: view.isPickerOpen && isSameTab,
+    }));
     clearTimeout(this.pendingWrite);
     this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);
   };
@@ -104,6 +112,11 @@ export class SidePanelStore {
   openTab = (id: RightRailTabId, browserTabId?: string) =>
     this.dispatch({ type: 'openTab', id, browserTabId });
   setAllCollapsed = (collapsed: boolean) => this.dispatch({ type: 'setAllCollapsed', collapsed });
+
+  setPickerOpen = (isPickerOpen: boolean): void => {
+    if (isPickerOpen !== this.current.isPickerOpen)
+      this.view.publish((view) => ({ ...view, isPickerOpen }));
+  };
 
   setFullscreen = (isFullscreen: boolean): void => {
     if (isFullscreen === this.current.isFullscreen) return;

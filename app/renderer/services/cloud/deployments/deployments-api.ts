@@ -15,7 +15,10 @@ type DeploymentSource = { branch: string; expectedSha: string } & (
 
 interface DeploymentCapabilities {
   isLeanPublishEnabled: boolean;
-  /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
+  /**
+   * Whether publishing a project on GitHub requires the GitHub App. True if the service's response doesn't say so, and
+   * false if the request fails.
+   */
   isGitHubAppRequired: boolean;
   /** Whether the service didn't respond. If so, the other values are only defaults. */
   isServiceAway?: boolean;
@@ -48,10 +51,11 @@ export const deploymentsApi = {
     const answer: unknown = await apiJson('/deployments/capabilities').catch((error) => {
       isServiceAway = isNoResponseError(error);
     });
-    const { lean_publish_enabled, github_app_required } = isRecord(answer) ? answer : {};
+    const isAnswered = isRecord(answer);
+    const { lean_publish_enabled, github_app_required } = isAnswered ? answer : {};
     return {
       isLeanPublishEnabled: lean_publish_enabled === true,
-      isGitHubAppRequired: github_app_required !== false,
+      isGitHubAppRequired: isAnswered && github_app_required !== false,
       isServiceAway,
     };
   },
