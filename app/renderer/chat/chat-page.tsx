@@ -28,6 +28,7 @@ import { type ChatSession, useChatSession } from './use-chat-session';
 import { useRefreshCloudPreviewAfterAppStart } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
+import { useFocusComposerAfterAnnotation } from './use-page-annotations';
 import { useExposeChatActionsToSidePanel } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
@@ -102,6 +103,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
 
+  useFocusComposerAfterAnnotation(session.marking, composing.focusComposer);
   const { findViewport } = session;
   useEffect(() => {
     findViewportChannel.publish(findViewport);

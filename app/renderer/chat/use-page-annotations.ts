@@ -53,3 +53,20 @@ export function useAnnotationPicker(inputs: PageAnnotationInputs): AnnotationPic
   useEffect(() => () => void picker?.cancel(), [picker]);
   return picker;
 }
+
+/**
+ * Focuses the composer as soon as the user has submitted an annotation. Otherwise, the page would keep the focus and
+ * receive the text that the user goes on typing.
+ */
+export function useFocusComposerAfterAnnotation(
+  picker: AnnotationPicker | null,
+  focusComposer: () => void,
+): void {
+  useEffect(
+    () =>
+      picker?.phase.subscribe(() => {
+        if (picker.phase.getSnapshot() === 'preparing') focusComposer();
+      }),
+    [picker, focusComposer],
+  );
+}

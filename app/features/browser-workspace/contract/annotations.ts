@@ -173,6 +173,13 @@ export const BROWSER_ANNOTATION_IPC = {
   onDraft: createEventChannel<{ modeId: string; mark: BrowserAnnotationResult | null }>(
     'browserWorkspace:annotation:draft',
   ),
+  /**
+   * Sent as soon as the user has submitted an annotation, before `pick` returns it with its screenshot. Sent again with
+   * `isSubmitted: false` if the annotation can't be accepted, so that the user can continue.
+   */
+  onSubmitted: createEventChannel<{ modeId: string; isSubmitted: boolean }>(
+    'browserWorkspace:annotation:submitted',
+  ),
 };
 
 /** The channels between the main process and the script in the guest page. */

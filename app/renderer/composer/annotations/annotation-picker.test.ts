@@ -31,6 +31,7 @@ const browser = {
   sync: vi.fn(async () => ({ success: true })),
   cancel: vi.fn(async () => ({ success: true })),
   onDraft: () => () => {},
+  onSubmitted: () => () => {},
 };
 const removeAttachment = vi.fn();
 const onError = vi.fn();

@@ -51,6 +51,7 @@ interface PickRun {
   sync: Promise<void>;
 }
 
+/** The phase `preparing` begins when the user has submitted an annotation, and ends when it is part of the prompt. */
 type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
 /** Whether the user stopped annotating before finishing the comment. The annotation is added to the prompt anyway. */
@@ -144,6 +145,10 @@ export class AnnotationPicker {
     const stopFollowing = this.browser.onDraft(({ modeId, mark }) => {
       if (modeId === run.id) this.inputs.keepUnfinished(mark && createPill(mark));
     });
+    const stopFollowingSubmissions = this.browser.onSubmitted(({ modeId, isSubmitted }) => {
+      if (modeId === run.id && isCurrent())
+        this.phase.publish(isSubmitted ? 'preparing' : 'picking');
+    });
     try {
       while (isCurrent()) {
         const picked = await this.browser.pick(this.createPickRequest(run));
@@ -163,6 +168,7 @@ export class AnnotationPicker {
       }
     } finally {
       stopFollowing();
+      stopFollowingSubmissions();
       this.inputs.keepUnfinished(null);
     }
     if (isCurrent()) await this.cancel();
@@ -204,7 +210,6 @@ export class AnnotationPicker {
    * and returns null.
    */
   private async prepare(targetId: string, screenshot: string, isCurrent: () => boolean) {
-    this.phase.publish('preparing');
     try {
       const file = createScreenshotFile(targetId, screenshot);
       return { file, conversationId: await this.inputs.ensureConversation() };

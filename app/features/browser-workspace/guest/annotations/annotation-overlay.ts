@@ -205,7 +205,10 @@ export class AnnotationOverlay {
       event.preventDefault();
       event.stopPropagation();
       const target = this.targets.find((each) => each.id === id);
-      if (event.isTrusted && target) this.open(target);
+      if (!event.isTrusted || !target) return;
+      // Another card would replace the open one. As after a click outside that card, its unsaved text isn't discarded.
+      if (this.card.hasUnsavedText) this.card.requestClose();
+      else this.open(target);
     });
     mark.box.append(mark.pin);
     this.marks.append(mark.box);

@@ -86,6 +86,10 @@ export class CommentCard {
     this.element.addEventListener('animationend', () => this.element.classList.remove('shaking'));
   }
 
+  get hasUnsavedText(): boolean {
+    return this.shown !== null && this.isDirty;
+  }
+
   show(shown: ShownComment): void {
     this.shown = shown;
     this.isDirty = false;

@@ -206,7 +206,7 @@ export class BrowserAnnotationService {
     const { sessionId } = submission ?? ((value ?? {}) as { sessionId?: unknown });
     if (sessionId !== pick.sessionId) return;
     if (submission) {
-      pick.isSubmitted = true;
+      this.setSubmitted(marking, pick, true);
       void this.accept(marking, pick, submission);
     } else {
       this.restart(marking, pick);
@@ -264,9 +264,14 @@ export class BrowserAnnotationService {
       this.close(marking);
       return;
     }
-    pick.isSubmitted = false;
+    this.setSubmitted(marking, pick, false);
     pick.unsent = undefined;
     this.start(marking, pick);
+  }
+
+  private setSubmitted({ host, modeId }: Marking, pick: PendingPick, isSubmitted: boolean): void {
+    pick.isSubmitted = isSubmitted;
+    host.send(BROWSER_ANNOTATION_IPC.onSubmitted, { modeId, isSubmitted });
   }
 
   private async accept(
