@@ -100,9 +100,12 @@ it("the agent receives the user's page annotations with their comments, position
   await mouse.move(...(await at(300, 300)), { steps: 3 });
   await mouse.up();
   await comment('Leave room for the price', 2);
+  await keyboard.type('list');
+  await page.getByRole('textbox', { name: 'Message' }).filter({ hasText: 'list' }).waitFor(WAIT);
   await isMarking(3);
   expect(await panel.getByRole('tab', { name: 'Order', exact: true }).count()).toBe(1);
 
+  await page.locator('.browser-workspace__webview').focus();
   await keyboard.press('r');
   const annotate = panel.getByRole('button', { name: 'Annotate page' });
   await annotate.press('Enter', WAIT);
@@ -152,14 +155,17 @@ it("the agent receives the user's page annotations with their comments, position
   await isMarking(9);
   await mouse.dblclick(...(await at(45, 140)));
   await keyboard.type('Half a wish');
+  // Clicks the button of this annotation, which must not discard the comment.
+  await mouse.click(...(await at(40, 120)));
+  await keyboard.type(' for green');
   await eventually(async () => {
     const kept = join(working.application.userDataFolder, 'kept-texts');
     const [file = ''] = await readdir(kept);
-    expect(await readFile(join(kept, file), 'utf8')).toContain('Half a wish');
+    expect(await readFile(join(kept, file), 'utf8')).toContain('Half a wish for green');
   });
   await working.application.simulatePowerFailure();
   await working.restart();
   const mark = working.page.getByRole('button', { name: 'Save Screenshot unavailable' });
   await mark.press('Enter', WAIT);
-  await working.page.getByText('Half a wish').waitFor(WAIT);
+  await working.page.getByText('Half a wish for green').waitFor(WAIT);
 });

@@ -21,6 +21,7 @@ const mark = (id: string, changes: Partial<BrowserAnnotationResult> = {}) =>
 let pills: ContextPill[];
 let reserved: ContextPill[];
 let files: ComposerAttachment[];
+let tellSubmitted: (event: { modeId: string; isSubmitted: boolean }) => void;
 let answers: ((result: BrowserAnnotationResult | null) => void)[];
 const requests: BrowserAnnotationPickRequest[] = [];
 const browser = {
@@ -31,7 +32,10 @@ const browser = {
   sync: vi.fn(async () => ({ success: true })),
   cancel: vi.fn(async () => ({ success: true })),
   onDraft: () => () => {},
-  onSubmitted: () => () => {},
+  onSubmitted: (listener: typeof tellSubmitted) => {
+    tellSubmitted = listener;
+    return () => {};
+  },
 };
 const removeAttachment = vi.fn();
 const onError = vi.fn();
@@ -100,6 +104,19 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   picker.follow();
   await Promise.resolve();
   expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
+});
+
+it('counts as preparing from the moment when the user submits an annotation until it is in the prompt', async () => {
+  const { phase } = start();
+  const modeId = requests[0]?.modeId ?? '';
+  tellSubmitted({ modeId, isSubmitted: true });
+  expect(phase.getSnapshot()).toBe('preparing');
+  tellSubmitted({ modeId, isSubmitted: false });
+  expect(phase.getSnapshot()).toBe('picking');
+  tellSubmitted({ modeId, isSubmitted: true });
+  await answer(mark('a', { comment: 'Too small' }));
+  expect(pills).toHaveLength(1);
+  expect(phase.getSnapshot()).toBe('picking');
 });
 
 it('removes the screenshot of a restored annotation when the annotation is removed', async () => {
