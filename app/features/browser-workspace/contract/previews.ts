@@ -63,6 +63,8 @@ export interface PreviewRuntimeRecord {
   expectedUrl: string | null;
   lastError: string | null;
   lastExitCode: number | null;
+  /** Whether the starting server has accepted a request for its page, but needs unusually long to answer it. */
+  isBuildingPage?: boolean;
   /** The latest lines of the server's output, without secrets. */
   logsTail: string[];
   updatedAt: string;

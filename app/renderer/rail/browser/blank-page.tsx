@@ -107,7 +107,11 @@ export function PreviewStartPage({
       <EmptyState
         {...blank}
         title="The preview is starting"
-        description="The project’s app will open here when it is ready."
+        description={
+          previewRuntime.isBuildingPage
+            ? 'The project’s app is still building its page. This can take a few minutes.'
+            : 'The project’s app will open here when it is ready.'
+        }
       />
     );
   }

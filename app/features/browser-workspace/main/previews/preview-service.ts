@@ -49,6 +49,7 @@ const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRec
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||
+  before.isBuildingPage !== after.isBuildingPage ||
   before.lastError !== after.lastError ||
   before.lastExitCode !== after.lastExitCode;
 

@@ -25,7 +25,7 @@ import { PreviewRuntimeManager } from './preview-runtime-manager';
 const SERVER = `
 import { createServer } from 'node:http';
 import { spawn } from 'node:child_process';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, existsSync } from 'node:fs';
 const words = process.argv.slice(2);
 const valueOf = (name) => (words.includes(name) ? words[words.indexOf(name) + 1] : undefined);
 let isSlow = words.includes('--slow');
@@ -41,8 +41,11 @@ const host = valueOf('--host') ?? '127.0.0.1';
 if (words.includes('--idle')) setInterval(() => {}, 1000);
 else {
   const server = createServer((request, response) => {
-    if (isSlow) appendFileSync('asked', request.url);
-    else response.end(String(process.pid));
+    const answer = () => response.end(String(process.pid));
+    if (isSlow) {
+      appendFileSync('asked', request.url);
+      const timer = setInterval(() => existsSync('built') && answer(clearInterval(timer)), 20);
+    } else answer();
     isSlow ||= request.url === '/slow';
     if (request.url === '/crash') process.exit(3);
     if (request.url === '/move') {
@@ -181,6 +184,25 @@ it('the page of another program is never used as the preview', async () => {
     logsTail: [`The server is not listening at http://127.0.0.1:${port}/.`],
   });
   close();
+});
+
+it('a server gets more time if it is still building its page when the usual timeout ends', async () => {
+  const usualTimeout = new AbortController();
+  const timeout = vi
+    .spyOn(AbortSignal, 'timeout')
+    .mockImplementation((ms) =>
+      ms === 100_000 ? usualTimeout.signal : new AbortController().signal,
+    );
+  const start = manager.run('w', createConfig(await findFreePort(), '--slow'));
+  await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
+  timeout.mockRestore();
+  usualTimeout.abort();
+  expect(states.at(-1)).toMatchObject({ phase: 'starting', isBuildingPage: true });
+  writeFileSync(join(folder, 'built'), '');
+  const state = await start;
+  expect(state).toMatchObject({ phase: 'running', lastError: null });
+  expect(state.logsTail.at(-1)).toContain('It may still be building the page');
+  expect(getStartedPids()).toHaveLength(1);
 });
 
 it('the log says why a server wasn’t ready in time', async () => {

@@ -28,7 +28,7 @@ import {
   type PrintedAddress,
   PrintedAddressReader,
 } from './printed-address';
-import { getReadinessTimeoutMs, waitForReady } from './wait-for-ready';
+import { getReadinessTimeoutMs, getSlowPageTimeoutMs, waitForReady } from './wait-for-ready';
 
 export interface PreviewServerDependencies {
   system: PreviewProcessManager;
@@ -48,6 +48,10 @@ export interface PreviewServerDependencies {
  * install the packages a second time.
  */
 export const SECOND_ATTEMPT_VARIABLE = 'VOSTREL_SECOND_TRY';
+
+/** Tells agents, who receive the log, why the start takes so long. */
+const SLOW_PAGE =
+  'The app has accepted a request for its page, but not answered it yet. It may still be building the page, so Vostrel waits up to 3 minutes.';
 
 const endedEarly = ({ code, startError }: PreviewExit): Error =>
   startError ?? new Error(`${PREVIEW_ENDED_EARLY}${code === null ? '.' : ` (exit ${code})`}`);
@@ -166,12 +170,29 @@ export class PreviewServer {
     config: PreviewConfig,
   ): Promise<boolean> {
     return this.tools.attached
-      .attachedPreviewReady(session, config, this.signalFor(config))
+      .attachedPreviewReady(session, config, this.createSignal(getReadinessTimeoutMs(config)))
       .catch(() => false);
   }
 
-  private signalFor = (config: PreviewConfig): AbortSignal =>
-    AbortSignal.any([this.controller.signal, AbortSignal.timeout(getReadinessTimeoutMs(config))]);
+  private createSignal = (timeoutMs: number): AbortSignal =>
+    AbortSignal.any([this.controller.signal, AbortSignal.timeout(timeoutMs)]);
+
+  /**
+   * Finds a matching server that is already running. If it is still building its page, waits for it, because a second
+   * server would have to build the page, too.
+   */
+  private async findRunningServer(config: PreviewConfig): Promise<AttachedPreviewSession | null> {
+    const timer = setTimeout(this.reportSlowPage, getReadinessTimeoutMs(config));
+    const signal = this.createSignal(getSlowPageTimeoutMs(config));
+    const session = await this.tools.attached.findAttachedPreview(config, signal);
+    clearTimeout(timer);
+    return session;
+  }
+
+  private reportSlowPage = (): void => {
+    this.log([SLOW_PAGE]);
+    this.commit({ isBuildingPage: true });
+  };
 
   private async runNow(
     config: PreviewConfig,
@@ -222,12 +243,10 @@ export class PreviewServer {
       expectedUrl: requestedConfig.expectedUrl,
       lastError: null,
       lastExitCode: null,
+      isBuildingPage: false,
       logsTail: [],
     });
-    const session = await this.tools.attached.findAttachedPreview(
-      requestedConfig,
-      this.signalFor(requestedConfig),
-    );
+    const session = await this.findRunningServer(requestedConfig);
     if (!isCurrent()) return this.commit({ phase: 'stopped' });
     if (session) return this.attach(session);
 
@@ -387,7 +406,7 @@ export class PreviewServer {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
     const { system } = this.tools;
-    const ready = waitForReady(system, process.child, config, signal, said);
+    const ready = waitForReady(system, process.child, config, signal, said, this.reportSlowPage);
     return Promise.race([ready, failure]);
   }
 

@@ -17,9 +17,19 @@ import type { PrintedAddress } from './printed-address';
 
 const PAUSE_MS = 100;
 const USUAL_TIMEOUT_MS = 30_000;
+/**
+ * The extra time for a server that has accepted a request but not answered it yet. Many servers build a page when it is
+ * first requested, which takes long in large projects. With the usual timeout, such a server has 3 minutes in total.
+ * This must stay below the time limit of the agents' tools, which is 5 minutes.
+ */
+const SLOW_PAGE_ALLOWANCE_MS = 150_000;
 
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
+
+/** Returns the time after which a server has failed to start, even if it is still building its page. */
+export const getSlowPageTimeoutMs = (config: PreviewConfig): number =>
+  getReadinessTimeoutMs(config) + SLOW_PAGE_ALLOWANCE_MS;
 
 /** Checks once whether the server is ready. If it isn't, calls `setReason` with the reason. */
 async function isResponding(
@@ -42,7 +52,8 @@ async function isResponding(
 /**
  * Waits until the page of the child process is ready, and returns its address. Never returns the address of another
  * program. This function doesn't detect that the child process has ended, so the caller must do that. After a timeout,
- * the error's `cause` is the last reason why the page wasn't ready.
+ * the error's `cause` is the last reason why the page wasn't ready. `onSlowPage` is called if the timeout is extended,
+ * because the server hasn't answered a request yet.
  */
 export async function waitForReady(
   system: PreviewProcessManager,
@@ -50,9 +61,14 @@ export async function waitForReady(
   config: PreviewConfig,
   cancelled: AbortSignal,
   said: () => PrintedAddress,
+  onSlowPage: () => void,
 ): Promise<string> {
+  const isPageRequested = config.readinessCheck.type === 'http';
   const timeout = AbortSignal.timeout(getReadinessTimeoutMs(config));
-  const signal = AbortSignal.any([cancelled, timeout]);
+  const signal = AbortSignal.any([
+    cancelled,
+    isPageRequested ? AbortSignal.timeout(getSlowPageTimeoutMs(config)) : timeout,
+  ]);
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp
@@ -88,12 +104,26 @@ export async function waitForReady(
     return otherUrls;
   }
 
-  while (!signal.aborted) {
+  /** Requests the page. A request that was sent before the usual timeout may take longer. */
+  async function requestPage(url: string): Promise<boolean> {
+    if (isPageRequested) timeout.addEventListener('abort', onSlowPage);
+    try {
+      return await isResponding(withPreviewUrl(config, url), signal, setReason);
+    } finally {
+      timeout.removeEventListener('abort', onSlowPage);
+    }
+  }
+
+  let hasAnswered = false;
+  // A server that has just answered a slow request gets another attempt, because it may have printed a new address.
+  while (!signal.aborted && (!timeout.aborted || hasAnswered)) {
+    hasAnswered = false;
     const { url: reported } = said();
     for (const url of await findPossibleUrls(said())) {
       if (signal.aborted) break;
+      hasAnswered = await requestPage(url);
       const isReady =
-        (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&
+        hasAnswered &&
         (await lookAt(url)).ownUrl === url &&
         !hasExited(child) &&
         !signal.aborted &&
