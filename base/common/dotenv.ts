@@ -95,13 +95,18 @@ export const parseDotenv = (text: string): Map<string, string> =>
   new Map([...assignmentsIn(linesOf(text))].map(({ name, value }) => [name, parseValue(value)]));
 
 /**
+ * Returns whether a value can only be written with escaped quotes or backslashes, which many parsers read incorrectly.
+ */
+export const needsDotenvEscapes = (value: string): boolean =>
+  /["\\]/.test(value) && /['\r\n]/.test(value);
+
+/**
  * Adds quotes and escapes to a value if they are necessary, so that common parsers read it correctly from an `.env`
  * file.
  */
 export function escapeDotenvValue(value: string): string {
   if (/^[\w./:@+-]*$/.test(value)) return value;
-  // Prefers single quotes to escapes, because few parsers support escaped quotes or backslashes.
-  if (/["\\]/.test(value) && !/['\r\n]/.test(value)) return `'${value}'`;
+  if (/["\\]/.test(value) && !needsDotenvEscapes(value)) return `'${value}'`;
   return JSON.stringify(value);
 }
 

@@ -342,12 +342,13 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('receives the values exactly as the user entered them, even if they contain a “$”', async () => {
+  it('receives the values exactly as the user entered them, even if they contain “$” or several kinds of quotes', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
+      { name: 'PIN', secret: false },
     ]);
-    await submitAnswer({ PRICE: 'pa$word1', VITE_KEY: 'b$c' });
+    await submitAnswer({ PRICE: 'pa$word1', VITE_KEY: 'b$c', PIN: `a'b"c` });
     writeFileSync(join(worktree, '.env.local'), 'VITE_KEY=mine\nHOST=a\nURL=$HOST/b\n');
     const vite = JSON.stringify(import.meta.resolve('vite'));
     const script = `import(${vite}).then(({ loadEnv }) => {
@@ -368,10 +369,14 @@ describe('a preview with environment values', () => {
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');
     await submitAnswer({ SALT: 'c$d' });
-    const print = ['-e', 'console.log(process.env.PRICE, process.env.SALT); process.exit(1)'];
+    const print = [
+      '--env-file=.env',
+      '-e',
+      'console.log(process.env.PRICE, process.env.SALT, process.env.PIN); process.exit(1)',
+    ];
     await service.previews.updatePreviewConfig(id, { ...config, args: print });
     const { previewRuntime } = await service.previews.runPreview(id);
-    expect(previewRuntime.logsTail).toEqual(['pa$word1 c\\$d']);
+    expect(previewRuntime.logsTail).toEqual([`pa$word1 c\\$d a'b"c`]);
   });
 
   it('reads NODE_OPTIONS from its environment file, as in a terminal', async () => {

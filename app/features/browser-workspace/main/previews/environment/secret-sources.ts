@@ -1,5 +1,5 @@
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { parseDotenv } from '../../../../../../base/common/dotenv';
+import { needsDotenvEscapes, parseDotenv } from '../../../../../../base/common/dotenv';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
@@ -132,8 +132,9 @@ export class SecretSources {
   }
 
   /**
-   * Returns the entered values that contain "$". A server in `cwd` must get them as environment variables, because it
-   * would treat "$" in an environment file as the start of a variable name.
+   * Returns the entered values that a server in `cwd` could read incorrectly from an environment file, so that it gets
+   * them as environment variables. These are values with "$", which would start a variable name, and values that need
+   * escaped quotes or backslashes.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.listInFolder(projectRoot)
@@ -148,7 +149,7 @@ export class SecretSources {
         const source = this.sources.get(path);
         const typed = new Set([...(source?.secretNames ?? []), ...(source?.otherNames ?? [])]);
         for (const [name, value] of await readEnvFileValues([{ root: projectRoot, path }])) {
-          if (typed.has(name) && value.includes('$')) {
+          if (typed.has(name) && (value.includes('$') || needsDotenvEscapes(value))) {
             literals.set(name, isNext ? value.replaceAll('$', '\\$') : value);
           } else literals.delete(name);
         }
