@@ -44,6 +44,8 @@ type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'faile
 
 /** The error if the server didn't become ready in time. The last line of the server's log then contains the reason. */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
+/** The error if a server that was started outside Vostrel has ended or no longer responds. */
+export const PREVIEW_DETACHED = 'Attached preview is no longer ready.';
 /** The text with which the error message begins if the preview server exited before it was ready. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** A line in the log that means that the server wasn't started, because its packages couldn't be installed. */

@@ -1,9 +1,23 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { findFreePort } from '../../../../base/node/free-port';
+import { eventually } from '../../../../tests/eventually';
 import type { FakeDesktopShell } from '../../../shell/fake';
 import { createFakeDesktopShell } from '../../../shell/fake';
+import type { FakeGuest } from '../../../shell/fake/contents';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
 import { BrowserWorkspaceService } from './browser-workspace-service';
 
@@ -218,6 +232,38 @@ async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceS
   await service.registerGuest(registration, page);
   return { page, guest };
 }
+
+it('notices that a server outside Vostrel has ended when its page can’t be loaded', async () => {
+  const port = await findFreePort();
+  const url = `http://127.0.0.1:${port}/`;
+  const code = `require('node:http').createServer((_, response) => response.end())
+    .listen(${port}, '127.0.0.1', () => console.log('ready'));`;
+  await writeFile(path('shop/server.js'), code);
+  const cwd = await realpath(path('shop'));
+  const launch = { cwd, command: process.execPath, args: ['server.js'] };
+  const server = spawn(launch.command, launch.args, { cwd: launch.cwd });
+  onTestFinished(() => void server.kill());
+  await once(server.stdout, 'data');
+  const state = await openPage('a', 'shop', url);
+  const { workspaceId, activeTabId } = state;
+  const { guest } = await attach(state);
+  await service.previews.updatePreviewConfig(workspaceId, {
+    ...launch,
+    version: 1,
+    expectedUrl: url,
+    readinessCheck: { type: 'http' },
+  });
+  const { previewRuntime } = await service.previews.runPreview(workspaceId);
+  expect(previewRuntime.logsTail.join()).toContain('Attached existing preview');
+
+  server.kill();
+  await once(server, 'exit');
+  (guest as FakeGuest).failures.set(url, { code: -102, description: 'ERR_CONNECTION_REFUSED' });
+  await expect(service.tabs.refreshTab(workspaceId, activeTabId ?? '')).rejects.toThrow();
+  await eventually(async () =>
+    expect((await service.getState(workspaceId))?.previewRuntime.phase).toBe('failed'),
+  );
+});
 
 it('resolveActiveGuest returns a page only while it is visible', async () => {
   const events: unknown[] = [];

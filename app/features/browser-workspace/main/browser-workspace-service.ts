@@ -74,6 +74,7 @@ export class BrowserWorkspaceService {
       },
       onGuestInteraction: (workspaceId, tabId, type) =>
         void send(BROWSER_WORKSPACE_IPC.guestInteraction, { workspaceId, tabId, type }),
+      onLoadFailed: (workspaceId, url) => this.previews.handleLoadFailure(workspaceId, url),
       onWishRefused: (workspaceId, tabId, wish) =>
         void send(BROWSER_WORKSPACE_IPC.wishRefused, { workspaceId, tabId, wish }),
       routeWindowOpen: async (workspaceId, tabId, url, inBackground) => {

@@ -30,6 +30,8 @@ export interface GuestPageOwner {
   emitStateChanged(workspaceId: string): void;
   onGuestRegistered?(workspaceId: string, tabId: string, guest: GuestContents): void;
   onGuestRemoved?(workspaceId: string, tabId: string, guest: GuestContents): void;
+  /** Called when the page of a tab could not be loaded. */
+  onLoadFailed?(workspaceId: string, url: string): void;
   onWishRefused?(workspaceId: string, tabId: string, request: RefusedPageRequest): void;
   onGuestInteraction?(
     workspaceId: string,

@@ -1,6 +1,7 @@
 import { findErrorInProgramOutput } from '../../../../base/common/error-reason';
 import {
   PREVIEW_CHAT_CONFLICT,
+  PREVIEW_DETACHED,
   PREVIEW_ENDED_EARLY,
   PREVIEW_INSTALL_FAILED,
   PREVIEW_PORT_CONFLICT,
@@ -39,6 +40,9 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
       reason:
         'Another chat’s preview is using the same port. To run both previews, make the app read its port from the PORT variable.',
     };
+  }
+  if (lastError === PREVIEW_DETACHED) {
+    return { reason: 'The project’s app was started outside Vostrel and is no longer running.' };
   }
 
   const output = logsTail.filter((line) => line !== PREVIEW_INSTALL_FAILED);

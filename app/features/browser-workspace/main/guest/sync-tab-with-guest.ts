@@ -27,7 +27,10 @@ export function syncTabWithGuestPage(
   workspaceId: string,
   tabId: string,
   guestPage: GuestContents,
-  owner: Pick<GuestPageOwner, 'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'images'>,
+  owner: Pick<
+    GuestPageOwner,
+    'getWorkspace' | 'schedulePersist' | 'emitStateChanged' | 'onLoadFailed' | 'images'
+  >,
 ): Unsubscribe {
   const findTab = () => {
     const workspace = owner.getWorkspace(workspaceId);
@@ -155,6 +158,7 @@ export function syncTabWithGuestPage(
       const error = { code: String(code), message: description };
       recordLoadFailure(found.workspace, found.tab, error, url);
       refresh();
+      owner.onLoadFailed?.(workspaceId, url);
     }),
   );
   return subscriptions.run;

@@ -14,6 +14,7 @@ import type {
 } from '../../contract/previews';
 import type { SavedEnvRecords } from '../browser-workspace-persistence';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
+import { createPreviewUrlMatcher } from '../preview-addresses';
 import type { PreviewPersistence, WorkspaceState } from '../workspace-state';
 import { adaptPreviewConfigToFolder } from './configuration/move-config-to-folder';
 import {
@@ -232,6 +233,15 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
   /** Checks whether a server that wasn't started by Vostrel is still running. */
   async checkStatus({ workspaceId, previewConfig }: BrowserWorkspaceRecord): Promise<void> {
     if (previewConfig) await this.manager.status(workspaceId, previewConfig);
+  }
+
+  /**
+   * Called when a page could not be loaded. If it belongs to the preview, the user may have stopped the server in a
+   * terminal.
+   */
+  handleLoadFailure(workspaceId: string, url: string): void {
+    const workspace = this.state.getWorkspace(workspaceId);
+    if (workspace && createPreviewUrlMatcher(workspace)(url)) void this.checkStatus(workspace);
   }
 
   /**

@@ -9,6 +9,7 @@ import type {
 import { getPort, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
   PREVIEW_CHAT_CONFLICT,
+  PREVIEW_DETACHED,
   PREVIEW_ENDED_EARLY,
   PREVIEW_PORT_CONFLICT,
   PREVIEW_TIMEOUT,
@@ -133,7 +134,7 @@ export class PreviewServer {
     const isReady = await this.isAttachedReady(attached, config);
     if (isReady || !isCurrent() || this.attached !== attached) return this.record;
     this.attached = null;
-    return this.commit({ phase: 'failed', lastError: 'Attached preview is no longer ready.' });
+    return this.commit({ phase: 'failed', lastError: PREVIEW_DETACHED });
   }
 
   setState(state: PreviewRuntimeRecord): PreviewRuntimeRecord {
