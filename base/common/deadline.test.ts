@@ -1,5 +1,8 @@
+import { once } from 'node:events';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, it, vi } from 'vitest';
-import { withAbortSignal, withDeadline } from './deadline';
+import { createSignalWithTimeout, withAbortSignal, withDeadline } from './deadline';
 
 const never = () => new Promise<never>(() => {});
 
@@ -35,4 +38,13 @@ it('withDeadline returns a result that arrives in time, but rejects if the paren
   parent.abort(new Error('The window closed.'));
   await expect(call).rejects.toThrow('The window closed.');
   await expect(withDeadline(async () => 7, 60_000, 'Took too long.')).resolves.toBe(7);
+});
+
+it('createSignalWithTimeout returns a signal that aborts even after a garbage collection', async () => {
+  const signal = createSignalWithTimeout(new AbortController().signal, 100);
+  setFlagsFromString('--expose-gc');
+  // A new task, because objects that were created in the current one aren't collected yet.
+  await new Promise((resolve) => setImmediate(resolve));
+  runInNewContext('gc')();
+  if (!signal.aborted) await once(signal, 'abort');
 });

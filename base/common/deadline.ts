@@ -45,3 +45,13 @@ export async function withDeadline<Result>(
     parent?.removeEventListener('abort', followParent);
   }
 }
+
+/**
+ * Returns a signal that aborts after the time limit, or when the other signal aborts. `AbortSignal.any` alone doesn't
+ * guarantee this: Node.js 20 can discard a timeout that has no listener, and the combined signal then never aborts.
+ */
+export function createSignalWithTimeout(signal: AbortSignal, timeoutMs: number): AbortSignal {
+  const timeout = AbortSignal.timeout(timeoutMs);
+  timeout.addEventListener('abort', () => {});
+  return AbortSignal.any([signal, timeout]);
+}

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { createSignalWithTimeout } from '../../../../../../base/common/deadline';
 import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
@@ -176,7 +177,7 @@ export class PreviewServer {
   }
 
   private createSignal = (timeoutMs: number): AbortSignal =>
-    AbortSignal.any([this.controller.signal, AbortSignal.timeout(timeoutMs)]);
+    createSignalWithTimeout(this.controller.signal, timeoutMs);
 
   /**
    * Finds a matching server that is already running. If it is still building its page, waits for it, because a second

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { createSignalWithTimeout } from '../../../../../../base/common/deadline';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import {
   hasExited,
@@ -64,11 +65,12 @@ export async function waitForReady(
   onSlowPage: () => void,
 ): Promise<string> {
   const isPageRequested = config.readinessCheck.type === 'http';
-  const timeout = AbortSignal.timeout(getReadinessTimeoutMs(config));
-  const signal = AbortSignal.any([
+  const timeoutMs = getReadinessTimeoutMs(config);
+  const timeout = AbortSignal.timeout(timeoutMs);
+  const signal = createSignalWithTimeout(
     cancelled,
-    isPageRequested ? AbortSignal.timeout(getSlowPageTimeoutMs(config)) : timeout,
-  ]);
+    isPageRequested ? getSlowPageTimeoutMs(config) : timeoutMs,
+  );
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp
