@@ -64,7 +64,9 @@ function showPanel(runs: object[]) {
   const tasks = new BackgroundTasksOwner();
   const stopFollowing = tasks.follow();
   tasks.enter('chat', '/project');
-  const { publishing } = createPublishingState();
+  const { publishing } = createPublishingState({
+    focus: { projectId: 'p1', tab: 'overview', count: 1 },
+  });
   publishing.deployments.enter('p1');
   leave = () => {
     stopFollowing();
@@ -131,7 +133,7 @@ it('the side panel keeps the open page of a background task, and receives its ou
   expect(readSubscriptions()).toHaveLength(3);
 });
 
-it('a dialog of a hidden tool in the side panel doesn’t count as open', async () => {
+it('the side panel hides a tool together with its dialog, and later shows both as they were', async () => {
   const { open } = showPanel([{ ...RUN, status: 'live', deployed: true }]);
   await open('deployments');
   await userEvent.click(await screen.findByRole('tab', { name: 'Environment' }));
@@ -147,4 +149,6 @@ it('a dialog of a hidden tool in the side panel doesn’t count as open', async 
   await open('deployments');
   expect(isModalOpen()).toBe(true);
   expect(name.value).toBe('PAY_KEY');
+  const tab = screen.getByRole('tab', { name: 'Environment', hidden: true });
+  expect(tab.getAttribute('aria-selected')).toBe('true');
 });

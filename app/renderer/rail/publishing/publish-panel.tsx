@@ -58,9 +58,12 @@ function ProjectPublishes(props: PublishPanelProps) {
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosenTab : 'overview';
 
-  useEffect(() => {
+  // Not an effect, because effects run again when the side panel returns to this tool, which must keep its tab.
+  const [lastFocus, setLastFocus] = useState<typeof focus | null>(null);
+  if (focus !== lastFocus) {
+    setLastFocus(focus);
     if (focus.projectId === projectId) setChosenTab(focus.tab);
-  }, [focus, projectId]);
+  }
 
   useEffect(() => {
     deployments.setVisible(isPanelActive);
