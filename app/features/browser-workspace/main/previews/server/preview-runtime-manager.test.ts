@@ -12,7 +12,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
 import { isAlive } from '../../../../../../tests/find-processes';
@@ -98,6 +98,14 @@ async function startOtherServer(): Promise<{ port: number; close(): void }> {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
+}
+
+/** Starts the server of a configuration as the user would do in a terminal. */
+async function startOutsideVostrel({ args }: PreviewConfig): Promise<ChildProcess> {
+  const own = spawn(process.execPath, args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
+  otherProcesses.push(own);
+  await once(own.stdout, 'data');
+  return own;
 }
 
 /**
@@ -186,23 +194,40 @@ it('the page of another program is never used as the preview', async () => {
   close();
 });
 
-it('a server gets more time if it is still building its page when the usual timeout ends', async () => {
-  const usualTimeout = new AbortController();
-  const timeout = vi
-    .spyOn(AbortSignal, 'timeout')
-    .mockImplementation((ms) =>
-      ms === 100_000 ? usualTimeout.signal : new AbortController().signal,
-    );
-  const start = manager.run('w', createConfig(await findFreePort(), '--slow'));
-  await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
-  timeout.mockRestore();
-  usualTimeout.abort();
-  expect(states.at(-1)).toMatchObject({ phase: 'starting', isBuildingPage: true });
-  writeFileSync(join(folder, 'built'), '');
-  const state = await start;
-  expect(state).toMatchObject({ phase: 'running', lastError: null });
-  expect(state.logsTail.at(-1)).toContain('It may still be building the page');
-  expect(getStartedPids()).toHaveLength(1);
+describe('a server that is still building its page when the usual timeout ends', () => {
+  /** Starts the preview, and ends the usual timeout while the server hasn't answered the first request yet. */
+  async function runBeyondUsualTimeout(config: PreviewConfig) {
+    const usualTimeout = new AbortController();
+    const timeout = vi
+      .spyOn(AbortSignal, 'timeout')
+      .mockImplementation((ms) =>
+        ms === 100_000 ? usualTimeout.signal : new AbortController().signal,
+      );
+    const start = manager.run('w', config);
+    await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
+    timeout.mockRestore();
+    usualTimeout.abort();
+    return { start };
+  }
+
+  it('gets more time', async () => {
+    const { start } = await runBeyondUsualTimeout(createConfig(await findFreePort(), '--slow'));
+    expect(states.at(-1)).toMatchObject({ phase: 'starting', isBuildingPage: true });
+    writeFileSync(join(folder, 'built'), '');
+    const state = await start;
+    expect(state).toMatchObject({ phase: 'running', lastError: null });
+    expect(state.logsTail.at(-1)).toContain('It may still be building the page');
+    expect(getStartedPids()).toHaveLength(1);
+  });
+
+  it('is used even if it was started outside Vostrel', async () => {
+    const config = createConfig(await findFreePort(), '--slow');
+    const own = await startOutsideVostrel(config);
+    const { start } = await runBeyondUsualTimeout(config);
+    writeFileSync(join(folder, 'built'), '');
+    expect((await start).logsTail[0]).toContain(`(PID ${own.pid})`);
+    expect(getStartedPids()).toEqual([own.pid]);
+  });
 });
 
 it('the log says why a server wasn’t ready in time', async () => {
@@ -346,10 +371,7 @@ it('a preview’s address is updated if its running server moves to another port
 
 it('a matching server that was started outside Vostrel is used and left running', async () => {
   const port = await findFreePort();
-  const { args } = createConfig(port);
-  const own = spawn(process.execPath, args, { cwd: folder, stdio: ['ignore', 'pipe', 'ignore'] });
-  otherProcesses.push(own);
-  await once(own.stdout, 'data');
+  const own = await startOutsideVostrel(createConfig(port));
   const state = await manager.run('w', createConfig(port));
   expect(state).toMatchObject({ phase: 'running', expectedUrl: `http://127.0.0.1:${port}/` });
   expect(state.logsTail[0]).toContain(`(PID ${own.pid})`);
