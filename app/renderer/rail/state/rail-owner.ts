@@ -96,14 +96,14 @@ export class SidePanelStore {
     const { rail } = this.current;
     const newState = rightRailReducer(rail, action, window.innerWidth);
     if (newState === rail) return;
-    const isSameTab =
+    const isSameView =
       newState.activeInstanceId === rail.activeInstanceId &&
       newState.allCollapsed === rail.allCollapsed &&
       action.type !== 'openTab';
     this.view.publish((view) => ({
       ...view,
       rail: newState,
-      isPickerOpen: view.isPickerOpen && isSameTab,
+      isPickerOpen: view.isPickerOpen && isSameView,
     }));
     clearTimeout(this.pendingWrite);
     this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);

@@ -19,18 +19,18 @@ import type { PrintedAddress } from './printed-address';
 const PAUSE_MS = 100;
 const USUAL_TIMEOUT_MS = 30_000;
 /**
- * The extra time for a server that has accepted a request but not answered it yet. Many servers build a page when it is
- * first requested, which takes long in large projects. With the usual timeout, such a server has 3 minutes in total.
- * This must stay below the time limit of the agents' tools, which is 5 minutes.
+ * The timeout for a server that has accepted a request but not answered it yet. Many servers build a page when it is
+ * first requested, which takes long in large projects. This timeout must stay below that of the agents' tools, which is
+ * 5 minutes.
  */
-const SLOW_PAGE_ALLOWANCE_MS = 150_000;
+const SLOW_PAGE_TIMEOUT_MS = 180_000;
 
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
 /** Returns the time after which a server has failed to start, even if it is still building its page. */
 export const getSlowPageTimeoutMs = (config: PreviewConfig): number =>
-  getReadinessTimeoutMs(config) + SLOW_PAGE_ALLOWANCE_MS;
+  Math.max(getReadinessTimeoutMs(config), SLOW_PAGE_TIMEOUT_MS);
 
 /** Checks once whether the server is ready. If it isn't, calls `setReason` with the reason. */
 async function isResponding(
