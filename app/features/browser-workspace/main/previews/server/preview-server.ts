@@ -30,7 +30,7 @@ import {
   type PrintedAddress,
   PrintedAddressReader,
 } from './printed-address';
-import { getReadinessTimeoutMs, getSlowPageTimeoutMs, waitForReady } from './wait-for-ready';
+import { getReadinessTimeoutMs, waitForReady } from './wait-for-ready';
 
 export interface PreviewServerDependencies {
   system: PreviewProcessManager;
@@ -50,6 +50,13 @@ export interface PreviewServerDependencies {
  * install the packages a second time.
  */
 export const SECOND_ATTEMPT_VARIABLE = 'VOSTREL_SECOND_TRY';
+
+/**
+ * The time that a start may take if the server has accepted a request but not answered it yet. Many servers build a page
+ * when it is first requested, which takes long in large projects. The agents' tools end after 5 minutes, so all steps of
+ * a start share this time.
+ */
+const SLOW_PAGE_TIMEOUT_MS = 180_000;
 
 /** Tells agents, who receive the log, why the start takes so long. */
 const SLOW_PAGE =
@@ -80,6 +87,8 @@ export class PreviewServer {
    */
   private lastUrl: string | null = null;
   private controller = new AbortController();
+  /** Until when the current start may wait for a slow page. */
+  private slowPageDeadline = 0;
   /**
    * A counter that increases with each request to stop the server. Such a request cancels all starts that were
    * requested before.
@@ -184,12 +193,16 @@ export class PreviewServer {
    * server would have to build the page, too.
    */
   private async findRunningServer(config: PreviewConfig): Promise<AttachedPreviewSession | null> {
-    const timer = setTimeout(this.reportSlowPage, getReadinessTimeoutMs(config));
-    const signal = this.createSignal(getSlowPageTimeoutMs(config));
+    const timeoutMs = getReadinessTimeoutMs(config);
+    const timer = setTimeout(this.reportSlowPage, timeoutMs);
+    const signal = this.createSignal(Math.max(timeoutMs, this.getTimeForSlowPage()));
     const session = await this.tools.attached.findAttachedPreview(config, signal);
     clearTimeout(timer);
     return session;
   }
+
+  private getTimeForSlowPage = (): number =>
+    Math.max(0, Math.round(this.slowPageDeadline - performance.now()));
 
   private reportSlowPage = (): void => {
     this.log([SLOW_PAGE]);
@@ -201,6 +214,7 @@ export class PreviewServer {
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
     const { expectedUrl } = config;
+    this.slowPageDeadline = performance.now() + SLOW_PAGE_TIMEOUT_MS;
     if (!isCurrent()) {
       const { phase } = this.record;
       return this.commit({
@@ -408,7 +422,10 @@ export class PreviewServer {
     const failure = process.ended.then((end) => Promise.reject(endedEarly(end)));
     const { signal } = this.controller;
     const { system } = this.tools;
-    const ready = waitForReady(system, process.child, config, signal, said, this.reportSlowPage);
+    const ready = waitForReady(system, process.child, config, signal, said, {
+      timeoutMs: this.getTimeForSlowPage(),
+      onDetected: this.reportSlowPage,
+    });
     return Promise.race([ready, failure]);
   }
 

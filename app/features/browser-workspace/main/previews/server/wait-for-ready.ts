@@ -18,19 +18,16 @@ import type { PrintedAddress } from './printed-address';
 
 const PAUSE_MS = 100;
 const USUAL_TIMEOUT_MS = 30_000;
-/**
- * The timeout for a server that has accepted a request but not answered it yet. Many servers build a page when it is
- * first requested, which takes long in large projects. This timeout must stay below that of the agents' tools, which is
- * 5 minutes.
- */
-const SLOW_PAGE_TIMEOUT_MS = 180_000;
 
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
-/** Returns the time after which a server has failed to start, even if it is still building its page. */
-export const getSlowPageTimeoutMs = (config: PreviewConfig): number =>
-  Math.max(getReadinessTimeoutMs(config), SLOW_PAGE_TIMEOUT_MS);
+/** What happens if the server has accepted a request when the usual timeout ends, but hasn't answered it yet. */
+interface SlowPageHandling {
+  /** The timeout that applies instead of the usual one if it is longer. */
+  timeoutMs: number;
+  onDetected(): void;
+}
 
 /** Checks once whether the server is ready. If it isn't, calls `setReason` with the reason. */
 async function isResponding(
@@ -53,8 +50,7 @@ async function isResponding(
 /**
  * Waits until the page of the child process is ready, and returns its address. Never returns the address of another
  * program. This function doesn't detect that the child process has ended, so the caller must do that. After a timeout,
- * the error's `cause` is the last reason why the page wasn't ready. `onSlowPage` is called if the timeout is extended,
- * because the server hasn't answered a request yet.
+ * the error's `cause` is the last reason why the page wasn't ready.
  */
 export async function waitForReady(
   system: PreviewProcessManager,
@@ -62,15 +58,12 @@ export async function waitForReady(
   config: PreviewConfig,
   cancelled: AbortSignal,
   said: () => PrintedAddress,
-  onSlowPage: () => void,
+  slowPage: SlowPageHandling,
 ): Promise<string> {
-  const isPageRequested = config.readinessCheck.type === 'http';
   const timeoutMs = getReadinessTimeoutMs(config);
   const timeout = AbortSignal.timeout(timeoutMs);
-  const signal = createSignalWithTimeout(
-    cancelled,
-    isPageRequested ? getSlowPageTimeoutMs(config) : timeoutMs,
-  );
+  const mayPageBeSlow = config.readinessCheck.type === 'http' && slowPage.timeoutMs > timeoutMs;
+  const signal = createSignalWithTimeout(cancelled, mayPageBeSlow ? slowPage.timeoutMs : timeoutMs);
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp
@@ -108,11 +101,11 @@ export async function waitForReady(
 
   /** Requests the page. A request that was sent before the usual timeout may take longer. */
   async function requestPage(url: string): Promise<boolean> {
-    if (isPageRequested) timeout.addEventListener('abort', onSlowPage);
+    if (mayPageBeSlow) timeout.addEventListener('abort', slowPage.onDetected);
     try {
       return await isResponding(withPreviewUrl(config, url), signal, setReason);
     } finally {
-      timeout.removeEventListener('abort', onSlowPage);
+      timeout.removeEventListener('abort', slowPage.onDetected);
     }
   }
 
