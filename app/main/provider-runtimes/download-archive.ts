@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import { createSignalWithTimeout } from '../../../base/common/deadline';
 import type { ProviderRuntime } from './runtime-manifest';
 
 const TIMEOUT_MS = 15 * 60 * 1000;
@@ -15,7 +16,7 @@ export async function downloadArchive(
   }: { fetch: typeof globalThis.fetch; signal: AbortSignal; onReceived: (bytes: number) => void },
 ): Promise<void> {
   const response = await fetch(url, {
-    signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+    signal: createSignalWithTimeout(signal, TIMEOUT_MS),
   });
   if (!response.ok || !response.body) {
     const status = `Download failed (${response.status}).`;

@@ -1,6 +1,7 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
 import { z } from 'zod';
+import { createSignalWithTimeout } from '../../../base/common/deadline';
 import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
@@ -245,7 +246,7 @@ export class TurnRepository {
     const canAsk = !knownEnvironment || mayRetryWithPush;
     if (canAsk && USES_REMOTE.test(command)) {
       this.#hasPushed = git_push;
-      const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
+      const until = createSignalWithTimeout(signal, SIGN_IN_PATIENCE_MS);
       const request = { git_environment: true, git_push };
       this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
         ({ stdout }) => restrictGitCredentialsToTheirUrls(JSON.parse(stdout).environment),
@@ -265,7 +266,7 @@ export class TurnRepository {
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)
       .filter(Boolean);
-    const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
+    const until = createSignalWithTimeout(signal, SIGN_IN_PATIENCE_MS);
     try {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
@@ -290,7 +291,7 @@ export class TurnRepository {
    * agent's commits if none are configured in git.
    */
   async #askForIdentity(signal: AbortSignal): Promise<Identity | null> {
-    const until = AbortSignal.any([signal, AbortSignal.timeout(IDENTITY_PATIENCE_MS)]);
+    const until = createSignalWithTimeout(signal, IDENTITY_PATIENCE_MS);
     try {
       const answer = await this.#call({ git_identity: true }, crypto.randomUUID(), until);
       return JSON.parse(readInvocationResult(answer).stdout).identity;

@@ -1,3 +1,4 @@
+import { createSignalWithTimeout } from '../../../base/common/deadline';
 import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { getErrorMessage } from '../../../base/common/message-of';
@@ -178,7 +179,7 @@ export class GitHubRepositoryHttp {
     this.checkPath(path);
     const effect: Effect = method === 'GET' || isQuery ? 'read' : 'write';
     const token = await this.credentialFor(effect);
-    const signal = AbortSignal.any([this.session.signal, AbortSignal.timeout(TIMEOUT_MS[effect])]);
+    const signal = createSignalWithTimeout(this.session.signal, TIMEOUT_MS[effect]);
     if (effect === 'write') this.writes += 1;
     const response = await this.send(this.apiUrl + path, {
       method,

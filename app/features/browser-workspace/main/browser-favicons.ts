@@ -1,3 +1,4 @@
+import { createSignalWithTimeout } from '../../../../base/common/deadline';
 import type { ShellImage, ShellImageDecoder } from '../../../shell';
 
 /** The maximum size of an icon file. For icons in data URLs, it applies to the decoded content. */
@@ -63,9 +64,10 @@ export async function loadBrowserFavicon(
   try {
     if (/^data:image\//i.test(url)) return await loadInlineFavicon(url, source.images);
     if (!/^https?:\/\//i.test(url)) return null;
-    const deadline = AbortSignal.timeout(TIMEOUT_MS);
-    const combinedSignal = signal ? AbortSignal.any([signal, deadline]) : deadline;
-    return await fetchFavicon(url, source, combinedSignal);
+    const signalWithTimeout = signal
+      ? createSignalWithTimeout(signal, TIMEOUT_MS)
+      : AbortSignal.timeout(TIMEOUT_MS);
+    return await fetchFavicon(url, source, signalWithTimeout);
   } catch {
     return null;
   }

@@ -1,3 +1,4 @@
+import { createSignalWithTimeout } from '../../../../../base/common/deadline';
 import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 
@@ -81,14 +82,15 @@ async function sendRequest(
 ): Promise<Record<string, unknown>> {
   const token = env.GH_TOKEN || env.GITHUB_TOKEN;
   if (!token) throw createNotSignedInError();
-  const deadline = AbortSignal.timeout(body ? GITHUB_MUTATION_TIMEOUT_MS : READ_TIMEOUT_MS);
+  const timeoutMs = body ? GITHUB_MUTATION_TIMEOUT_MS : READ_TIMEOUT_MS;
   const response = await fetch(`${getGitHubAddresses(process.env).apiUrl}/${path}`, {
     headers: {
       Authorization: `Bearer ${token}`,
       Accept: 'application/vnd.github+json',
       'Content-Type': 'application/json',
     },
-    signal: signal && !body ? AbortSignal.any([signal, deadline]) : deadline,
+    signal:
+      signal && !body ? createSignalWithTimeout(signal, timeoutMs) : AbortSignal.timeout(timeoutMs),
     ...(body && { method: 'POST', body: JSON.stringify(body) }),
   }).catch(() => {
     throw body ? unconfirmed() : createUnavailableError('Check your connection and retry.');
