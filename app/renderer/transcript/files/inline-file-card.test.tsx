@@ -21,10 +21,18 @@ it('opens supported files in Vostrel, and all others in another application', as
   expect(screen.getByText('PRD — Drafts')).toBeTruthy();
   fireEvent.click(screen.getByRole('button', { name: 'Open docs/plan.docx' }));
   expect(onOpen).toHaveBeenCalledOnce();
+  const name = screen.getByText('plan.docx');
+  fireEvent.click(name);
+  expect(onOpen).toHaveBeenCalledTimes(2);
+  // Selects a part of the name. The click that ends the selection must not open the file.
+  document.getSelection()?.selectAllChildren(name);
+  fireEvent.click(name);
+  expect(onOpen).toHaveBeenCalledTimes(2);
+  document.getSelection()?.removeAllRanges();
 
   fireEvent.click(screen.getByText('Open in file manager'));
   expect((await screen.findByRole('alert')).textContent).toMatch(
     /^Couldn’t open a\/sample.zip .* Details: No such program$/,
   );
-  expect(onOpen).toHaveBeenCalledOnce();
+  expect(onOpen).toHaveBeenCalledTimes(2);
 });

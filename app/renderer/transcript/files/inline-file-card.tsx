@@ -6,6 +6,7 @@ import { previewKindFor } from '../../identity/preview-kind';
 import { Button, Icon } from '../../kit';
 import { formatFileSize } from '../../kit/file-size';
 import { getLabelsForOperatingSystem } from '../../services/platform/system-terms';
+import { hasSelectionIn } from '../has-selection-in';
 import { FilePath } from './file-path';
 import './inline-file-card.css';
 
@@ -68,6 +69,13 @@ export function InlineFileCard({
         }
       : null;
 
+  // The name covers the clickable area of the “Open” button, so that its text can be selected.
+  const openOnClick = onOpen && {
+    onClick: (event: { currentTarget: Element }) => {
+      if (!hasSelectionIn(event.currentTarget)) onOpen();
+    },
+  };
+
   return (
     <div className="file-card">
       <span className="trace-row__node">
@@ -76,6 +84,7 @@ export function InlineFileCard({
       <div className="file-card__text">
         <span
           className="file-card__name"
+          {...openOnClick}
           {...(selectionBlockId &&
             getHtmlAttributesForQuotableText(selectionBlockId, 'assistant_artifact'))}
         >

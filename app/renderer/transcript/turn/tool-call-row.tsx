@@ -10,6 +10,7 @@ import {
   TooltipContent,
   TooltipTrigger,
 } from '../../kit';
+import { hasSelectionIn } from '../has-selection-in';
 import { toolCallTarget } from './tool-call-label';
 import { toolVerbIcon } from './tool-verb';
 import './trace.css';
@@ -61,15 +62,6 @@ function MetaText({ text }: { text: string }) {
       </span>
     );
   });
-}
-
-function hasSelectionIn(element: Element): boolean {
-  const selection = document.getSelection();
-  return (
-    selection !== null &&
-    !selection.isCollapsed &&
-    [selection.anchorNode, selection.focusNode].some((node) => element.contains(node))
-  );
 }
 
 export interface ToolCallRowProps {
