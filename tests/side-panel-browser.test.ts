@@ -88,7 +88,7 @@ it('pages that the user opens next to the chat are open again after a restart', 
   };
 
   await sendPrompt(working.page, `search http://${address}/`);
-  const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();
+  const link = working.page.locator('.answer-stream a', { hasText: 'localhost' }).first();
   // Waits until the answer is complete, because its links may be replaced until then.
   await link.waitFor(WAIT);
   await working.page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
@@ -142,7 +142,7 @@ it('text that the user types while the next chat is loading is entered in that c
   await working.ask('PATCH', `/chat/conversations/${next}`, { title: 'Next chat' });
   await showChat(page, await working.newChat());
   await sendPrompt(page, `search http://localhost:${(site.address() as AddressInfo).port}/`);
-  await page.locator('.answer-stream a', { hasText: 'Preview' }).first().click(WAIT);
+  await page.locator('.answer-stream a', { hasText: 'localhost' }).first().click(WAIT);
   await page.getByRole('tab', { name: 'Sign in' }).waitFor(WAIT);
   const preview = await page.locator('guest-page').boundingBox(WAIT);
   if (!preview) throw new Error('The page is not shown.');

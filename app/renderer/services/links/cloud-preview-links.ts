@@ -4,7 +4,8 @@ import { type CloudPreviewEntry, getCloudPreview } from './cloud-preview-registr
 
 export interface ResolvedPreviewLink {
   url: string;
-  label: string;
+  /** The text of the link. Null for a local address, which is shown as it was written. */
+  label: string | null;
 }
 
 /** The link by which agents refer to the preview of their own chat. */
@@ -35,14 +36,15 @@ function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreview
   publicUrl.pathname = url.pathname;
   publicUrl.search = url.search;
   publicUrl.hash = url.hash;
-  return { url: publicUrl.href, label: cloudPreviewLinkLabel(url) };
+  const isLocal = isLoopbackPreviewHost(url.hostname);
+  return { url: publicUrl.href, label: isLocal ? null : cloudPreviewLinkLabel(url) };
 }
 
 /** Resolves a link in a chat for which no cloud preview is known. */
 function resolveWithoutPreview(url: URL, link: string): ResolvedPreviewLink | null {
   if (isCloudPreviewUrl(url)) return { url: CLOUD_PREVIEW_LINK, label: cloudPreviewLinkLabel(url) };
   const isLocalPreview = /^https?:$/.test(url.protocol) && isLoopbackPreviewHost(url.hostname);
-  return isLocalPreview ? { url: link, label: 'Preview' } : null;
+  return isLocalPreview ? { url: link, label: null } : null;
 }
 
 /** If the link leads to a preview, returns the address to open and a label. Returns null for all other links. */

@@ -88,15 +88,15 @@ function onlineDocumentLabel(host: string, segments: readonly string[]): string 
 }
 
 /** Determines what kind of page a web address leads to, and how to label the link. */
-function classifyWebAddress(url: URL): SmartLink {
+function classifyWebAddress(url: URL, link: string): SmartLink {
   const host = url.hostname;
   const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
   if (host === GITHUB_HOST && segments.length >= 2) {
     return { kind: 'github', label: gitHubLabel(segments, url.hash) };
   }
   if (isLoopbackPreviewHost(host)) {
-    const path = safeDecodeURIComponent(url.pathname);
-    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
+    // Shows the complete address, because a text often mentions several ports of this computer.
+    return { kind: 'preview', label: link };
   }
   const documentLabel = onlineDocumentLabel(host, segments);
   if (documentLabel !== null) return { kind: 'document', label: documentLabel };
@@ -116,7 +116,7 @@ export function classifySmartLink(link: string): SmartLink | null {
     return { kind: 'phone', label: safeDecodeURIComponent(link.slice('tel:'.length)) };
   }
   const url = URL.canParse(link) ? new URL(link) : null;
-  return url && ['http:', 'https:'].includes(url.protocol) ? classifyWebAddress(url) : null;
+  return url && ['http:', 'https:'].includes(url.protocol) ? classifyWebAddress(url, link) : null;
 }
 
 /** Returns whether the text of a link is only its address, so that it can be replaced by a better label. */

@@ -74,7 +74,7 @@ function InlineCode({ children, node }: ComponentProps<'code'> & ExtraProps) {
   if (!preview) return <code>{children}</code>;
   return (
     <CloudPreviewLink link={text} url={preview.url}>
-      {preview.label}
+      {preview.label ?? <code>{children}</code>}
     </CloudPreviewLink>
   );
 }
