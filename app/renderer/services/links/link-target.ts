@@ -5,6 +5,8 @@ export interface LinkTarget {
 
 const LINE_SUFFIX = /:(\d+)(?::(\d+))?$/;
 const URL_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
+/** Matches links such as `index.html:12`, whose beginning looks like a URL scheme. */
+const FILE_WITH_LINE = /^[^/:?#]+\.[^/:?#.]*[a-z][^/:?#.]*:\d+(?::\d+)?(?:[?#]|$)/i;
 
 /**
  * Splits a link into path and fragment. A suffix such as `:12:5` becomes the fragment `L12C5` (line 12, column 5),
@@ -22,9 +24,13 @@ export function parseLinkTarget(link: string): LinkTarget {
   return { path: path.slice(0, -suffix.length), hash: fragment || lineHash };
 }
 
+/** Returns whether the link consists of a file name and a line number, without a folder. */
+export const isFileNameWithLine = (link: string): boolean => FILE_WITH_LINE.test(link);
+
 /** Returns whether the link leads to a file of the project. */
 export const isRelativeLink = (link: string): boolean =>
-  link !== '' && !link.startsWith('#') && !link.startsWith('//') && !URL_SCHEME.test(link);
+  isFileNameWithLine(link) ||
+  (link !== '' && !link.startsWith('#') && !link.startsWith('//') && !URL_SCHEME.test(link));
 
 export const isMarkdownPath = (path: string): boolean => /\.(?:md|markdown)$/i.test(path);
 

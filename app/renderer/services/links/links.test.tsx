@@ -24,6 +24,9 @@ function Links() {
 it.each([
   ['src/app.ts:12:5', 'file', { path: 'src/app.ts', hash: 'L12C5' }],
   ['src/app.ts:12', 'file', { path: 'src/app.ts', hash: 'L12' }],
+  ['package.json:12:5', 'file', { path: 'package.json', hash: 'L12C5' }],
+  ['README.md:12#top', 'markdown', { path: 'README.md', hash: 'top' }],
+  ['localhost:3000', null, { path: 'localhost', hash: 'L3000' }],
   ['src/app.ts:12#top', 'file', { path: 'src/app.ts', hash: 'top' }],
   ['Docs/README.MD?raw=1#usage', 'markdown', { path: 'Docs/README.MD', hash: 'usage' }],
   ['https://example.org/a.md', null, { path: 'https://example.org/a.md' }],
@@ -69,7 +72,7 @@ describe('resolveCloudPreviewLink', () => {
   afterEach(() => unregisterCloudPreview('c'));
 
   it.each([
-    ['http://127.0.0.1:3000/a', { url: 'http://127.0.0.1:3000/a', label: 'Preview' }],
+    ['http://127.0.0.1:3000/a', { url: 'http://127.0.0.1:3000/a', label: null }],
     [
       'https://3000-box.proxy.daytona.work/a?b=1',
       { url: CLOUD_PREVIEW_LINK, label: `${LABEL} — /a?b=1` },
@@ -83,7 +86,8 @@ describe('resolveCloudPreviewLink', () => {
   });
 
   it.each([
-    ['http://127.0.0.1:3000/a?b=1#c', { url: `${PREVIEW}/a?b=1#c`, label: `${LABEL} — /a?b=1#c` }],
+    ['http://127.0.0.1:3000/a?b=1#c', { url: `${PREVIEW}/a?b=1#c`, label: null }],
+    [`${PREVIEW}/a?b=1#c`, { url: `${PREVIEW}/a?b=1#c`, label: `${LABEL} — /a?b=1#c` }],
     ['http://localhost:3001/a', null],
     ['https://localhost:3000/a', null],
     [`${PREVIEW}/`, { url: `${PREVIEW}/`, label: LABEL }],

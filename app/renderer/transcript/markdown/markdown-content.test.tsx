@@ -364,13 +364,39 @@ it('opens a cloud preview from links and inline code, also by a middle click', (
     </CloudPreviewLinkProvider>,
   );
   const middle = { bubbles: true, cancelable: true, button: 1 };
-  for (const link of screen.getAllByRole('link', { name: /^Open cloud preview/ })) {
+  for (const link of screen.getAllByRole('link', { name: /^Open cloud preview|localhost/ })) {
     expect(fireEvent.click(link)).toBe(false);
     expect(fireEvent(link, new MouseEvent('auxclick', middle))).toBe(false);
   }
   const opened = [address, address, CLOUD_PREVIEW_LINK, CLOUD_PREVIEW_LINK];
   expect(openPreview.mock.calls.flat()).toEqual(opened);
   unregisterCloudPreview('c');
+});
+
+it.each([true, false])(
+  'shows local addresses as they were written, and opens them as previews (in a prompt: %s)',
+  (isTyped) => {
+    const openPreview = vi.fn();
+    const text = 'Why does http://localhost:5000/ä fail but http://127.0.0.1:3000 works?';
+    const { container } = render(
+      <CloudPreviewLinkProvider conversationId="c" openPreview={openPreview}>
+        {content({ content: text, isTyped })}
+      </CloudPreviewLinkProvider>,
+    );
+    expect(container.textContent).toBe(text);
+    for (const link of screen.getAllByRole('link')) fireEvent.click(link);
+    expect(openPreview.mock.calls.flat()).toEqual([
+      'http://localhost:5000/%C3%A4',
+      'http://127.0.0.1:3000',
+    ]);
+  },
+);
+
+it('opens a link to a file in the top folder of the project at the given line', () => {
+  const onOpenFile = vi.fn();
+  draw('See [the page](index.html:12) and [a](javascript:1).', { onOpenFile });
+  fireEvent.click(screen.getByRole('link'));
+  expect(onOpenFile.mock.calls).toEqual([['index.html', 'L12']]);
 });
 
 describe('project files in a Markdown text', () => {

@@ -4,6 +4,7 @@ import { memo, useDeferredValue, useMemo, useState } from 'react';
 import Markdown, { defaultUrlTransform, type Options } from 'react-markdown';
 import { classNames, getTextDirectionClass, Icon } from '../../kit';
 import { CLOUD_PREVIEW_LINK } from '../../services/links/cloud-preview-links';
+import { isFileNameWithLine } from '../../services/links/link-target';
 import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-links';
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
@@ -56,8 +57,10 @@ interface MarkdownContentProps extends Partial<MarkdownOptions> {
 
 /**
  * Allows `tel:` and `ftp:` links besides the default protocols. All others are removed, because they could run code.
+ * Also allows a file name with a line number, which only looks like a link with another protocol.
  */
-const urlTransform = (url: string) => (/^(?:tel|ftp):/i.test(url) ? url : defaultUrlTransform(url));
+const urlTransform = (url: string) =>
+  /^(?:tel|ftp):/i.test(url) || isFileNameWithLine(url) ? url : defaultUrlTransform(url);
 
 const rehypeOptions: Options['remarkRehypeOptions'] = {
   footnoteLabelProperties: { className: ['visually-hidden'] },
