@@ -1,4 +1,7 @@
-import { expect, it, vi } from 'vitest';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { loadBrowserFavicon } from '../../features/browser-workspace/main/browser-favicons';
 import { createFakeDesktopShell } from '../../shell/fake';
 import { createLinkFaviconLoader } from './link-favicons';
 
@@ -23,9 +26,30 @@ it('icons of links are cached, and requested without sending private URLs to the
   expect(fetch).toHaveBeenCalledTimes(1);
   expect(decodeURIComponent(String(fetch.mock.lastCall?.[0]))).toContain('=https://0.dev&');
 
+  // Checks that the icon service can still recognize websites whose country has endings of two parts.
+  await iconOf('https://news.shop.co.uk/today');
+  expect(decodeURIComponent(String(fetch.mock.lastCall?.[0]))).toContain('=https://shop.co.uk&');
+  fetch.mockClear();
+
   for (let site = 1; site <= 128; site += 1) await iconOf(`https://${site}.dev`);
   await iconOf('https://1.dev');
-  expect(fetch).toHaveBeenCalledTimes(129);
+  expect(fetch).toHaveBeenCalledTimes(128);
   await iconOf('https://0.dev');
-  expect(fetch).toHaveBeenCalledTimes(130);
+  expect(fetch).toHaveBeenCalledTimes(129);
+});
+
+it('an icon of a link is loaded if the icon service redirects the request, but a page can’t redirect requests for its own icon', async () => {
+  const server = createServer(({ url }, response) => {
+    if (url === '/icon') response.end('icon');
+    else response.writeHead(301, { location: '/icon' }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const source = {
+    images: createFakeDesktopShell().images,
+    fetch: (_url: string, options: RequestInit) => fetch(`${address}/redirected`, options),
+  };
+  expect(await createLinkFaviconLoader(source)('https://a.example')).toContain('data:image/png');
+  expect(await loadBrowserFavicon(`${address}/redirected`, source)).toBeNull();
 });
