@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
+import { conversationWorkspacePath } from '../services/placement/conversation-placement';
 import type { TranscriptActions } from '../transcript/messages/transcript-actions';
 import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
@@ -69,6 +70,10 @@ export function useTranscriptRowActions(
   const { model_catalog: modelCatalog } = reach.providers;
   const { resolveAttachment, loadAttachmentContent, openAttachment, openArtifactWith } = files;
   const projectPath = projectSurface.projectPath ?? undefined;
+  // The folder to which absolute links in the chat refer. It may be on another computer.
+  const linkedFolder = remoteConversationId
+    ? (conversationWorkspacePath(thread.conversation, null) ?? undefined)
+    : projectPath;
   return useMemo((): TranscriptActions => {
     const openArtifact: TranscriptActions['onOpenArtifactWith'] = (path, artifact) =>
       artifact.attachmentId || !openFile
@@ -76,7 +81,7 @@ export function useTranscriptRowActions(
         : openFile(path);
     return {
       ...(conversationId && { conversationId, onResubmitMessage: handleResubmitMessage }),
-      projectPath,
+      projectPath: linkedFolder,
       fileExists,
       modelCatalog,
       resolveAttachment,
@@ -116,6 +121,7 @@ export function useTranscriptRowActions(
   }, [
     conversationId,
     projectPath,
+    linkedFolder,
     fileExists,
     modelCatalog,
     resolveAttachment,

@@ -23,7 +23,7 @@ interface PromptBodyProps {
 
 /** Shows the text of a prompt. A long prompt is collapsed at first. */
 export function PromptBody({ content, messageId }: PromptBodyProps) {
-  const { onOpenDocument, onOpenFile, projectPath } = useTranscriptActions();
+  const { onOpenDocument, onOpenFile, projectPath, fileExists } = useTranscriptActions();
   const body = useRef<HTMLDivElement>(null);
   const bodyId = useId();
   const isLong = isLongUserMessage(content);
@@ -63,7 +63,7 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
         <MarkdownContent
           content={content}
           isTyped
-          {...{ onOpenDocument, onOpenFile, projectPath }}
+          {...{ onOpenDocument, onOpenFile, projectPath, fileExists }}
         />
       </div>
       {isTall && (
