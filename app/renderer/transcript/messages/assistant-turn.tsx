@@ -52,6 +52,7 @@ export const AssistantTurn = memo(function AssistantTurn({
   const activity = useActivityLabel(row, isLive);
   const retry = view.canRetry ? onRetry : undefined;
   const codingAgents = useMemo(() => codingAgentsOfTurn(timelineBlocks ?? []), [timelineBlocks]);
+  const hasFooter = !isLive && (view.isCompleted || autoModel !== null || codingAgents.length > 0);
 
   return (
     <div ref={turn} className="assistant-turn">
@@ -92,9 +93,11 @@ export const AssistantTurn = memo(function AssistantTurn({
       {isLive && !isAsked && showStreamingIndicator && !hasAnswer && (
         <WorkingIndicator startedAt={startedAt} label={`${activity}…`} />
       )}
-      {view.isCompleted && (
+      {hasFooter && (
         <footer className="assistant-response-footer">
-          <MessageQuickActions timelineBlocks={timelineBlocks ?? []} createdAt={row.createdAt} />
+          {view.isCompleted && (
+            <MessageQuickActions timelineBlocks={timelineBlocks ?? []} createdAt={row.createdAt} />
+          )}
           <ResponseModelBadges autoModel={autoModel} codingAgents={codingAgents} />
         </footer>
       )}

@@ -320,6 +320,18 @@ describe('a failed answer', () => {
   });
 });
 
+it.each(['canceled', 'failed', 'interrupted'] as const)(
+  'an answer with the status “%s” says which coding agent has worked on it, but has no button to copy it',
+  (status) => {
+    const call = { tool_call_id: 't', tool_name: 'codex', icon_kind: 'codex' };
+    const groups = [{ tool_calls: [call] }];
+    const timelineBlocks = [{ block_id: 'b', kind: 'assistant_trace', order: 0, groups } as const];
+    render(row({ ...answer, status, timelineBlocks } as unknown as typeof answer));
+    expect(screen.getByRole('button', { name: /^Codex/ })).toBeTruthy();
+    expect(screen.queryByRole('button', { name: 'Copy response' })).toBeNull();
+  },
+);
+
 it.each<[NoticeTranscriptRow['notice'], string]>([
   [{ kind: 'context-compacted' }, 'Context compacted'],
   [{ kind: 'model-change', label: '', provider: '' }, 'Model changed to Unknown model'],
