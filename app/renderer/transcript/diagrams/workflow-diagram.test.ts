@@ -8,7 +8,7 @@ const flow = (facts: object = {}) => ({ kind: 'flow', nodes: [node()], edges: []
 it('converts flow, sequence and state diagrams to Mermaid', () => {
   const status = { label: 'new', tone: 'success' };
   const edges = [
-    { from: 'a', to: 'b', label: 'x|y' },
+    { from: 'a', to: 'b', label: '`x`|y' },
     { from: 'b', to: 'a', arrow: 'both', line: 'dashed' },
   ];
   const nodes = [node({ title: '"A" & <b>;', description: 'on #1' }), node({ id: 'b', status })];
@@ -16,7 +16,7 @@ it('converts flow, sequence and state diagrams to Mermaid', () => {
     'flowchart LR',
     'a["<strong>#quot;A#quot; #amp; #lt;b#gt;,</strong><br/>on #35;1"]',
     'b["new<br/><strong>A</strong>"]',
-    'a -->|"x#124;y"| b',
+    'a -->|"#96;x#96;#124;y"| b',
     'b <-.-> a',
     'class a,b workflow-card',
     'class b status-success',

@@ -48,8 +48,10 @@ function readLabel(value: unknown): string {
     '"': '#quot;',
     '|': '#124;',
     '#': '#35;',
+    // A backtick after a quotation mark would begin a Markdown text.
+    '`': '#96;',
   };
-  return value.replace(/[;\r\n&<>"|#]/g, (character) => escapes[character] ?? '');
+  return value.replace(/[;\r\n&<>"|#`]/g, (character) => escapes[character] ?? '');
 }
 
 const readOptional = <Value>(value: unknown, read: (value: unknown) => Value) =>
