@@ -50,7 +50,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
     (!isViewportReady || (thread.isLoading && isEmpty));
 
   const returnToLatest = () => {
-    if (history.window) history.latest();
+    if (history.window || history.loading || history.error) history.latest();
     followLatest('smooth');
   };
   const onNavigateSection = useCallback(
@@ -68,7 +68,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
         aria-label="Conversation"
         aria-busy={isHidden || undefined}
         aria-hidden={isHidden || undefined}
-        tabIndex={isHidden ? -1 : 0}
+        tabIndex={isHidden || isEmpty ? -1 : 0}
       >
         <div ref={viewport.chatThreadRef} className="chat-thread">
           {landing}
