@@ -54,7 +54,9 @@ export function createMessageIndexSearch(database: Database.Database) {
   );
   const readPage = all<Message>(
     `SELECT ${columns} FROM message_index JOIN conversation_commands m ON m.rowid = message_index.rowid
-     WHERE message_index MATCH ? AND message_index.rowid < ? ORDER BY message_index.rowid DESC LIMIT ?`,
+     WHERE message_index MATCH ? AND message_index.rowid < ?
+       AND conversation_id NOT IN (SELECT value FROM json_each(?))
+     ORDER BY message_index.rowid DESC LIMIT ?`,
   );
   const findTrigrams = all<{ term: string }>(
     'SELECT term FROM message_index_runs WHERE term >= ? AND term < ?',
@@ -113,18 +115,23 @@ export function createMessageIndexSearch(database: Database.Database) {
   }
 
   return {
-    /** Yields the messages in pages. Each page is read only when it is needed. */
-    *pages(text: string): Generator<Message[]> {
+    /**
+     * Yields the messages in pages. Each page is read only when it is needed, and contains no messages of the chats
+     * that are in `skippedChats` at that moment.
+     */
+    *pages(text: string, skippedChats: ReadonlySet<string>): Generator<Message[]> {
       yield readRunningTurns();
       // Searches for all Unicode forms of the text, because the index contains texts in their original form.
       const queries = [...getUnicodeVariantsForSearch(text)].map(createQuery).filter(Boolean);
       const combinedQuery = queries.map((query) => `(${query})`).join(' OR ');
       if (combinedQuery === '') return;
-      let page = readPage(combinedQuery, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
+      const readPageBefore = (place: number, length: number) =>
+        readPage(combinedQuery, place, JSON.stringify([...skippedChats]), length);
+      let page = readPageBefore(Number.MAX_SAFE_INTEGER, FIRST_PAGE);
       let lastMessage = page.at(-1);
       while (lastMessage) {
         yield page;
-        page = readPage(combinedQuery, lastMessage.place, PAGE);
+        page = readPageBefore(lastMessage.place, PAGE);
         lastMessage = page.at(-1);
       }
     },

@@ -66,8 +66,8 @@ describe('the search', () => {
     }
   });
 
-  it('returns only chats that the user can see, even if there are many others', async () => {
-    expect(await search(host, 'tea')).toHaveLength(50);
+  it('returns at most two messages of each chat, and only chats that the user can see', async () => {
+    expect(texts(await search(host, 'tea'))).toEqual(['More tea', 'More tea', 'Ask for tea']);
     expect(texts(await search(guest, 'tea'))).toEqual(['Ask for tea']);
   });
 

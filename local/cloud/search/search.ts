@@ -9,6 +9,8 @@ import { createMessageIndexSearch, type Message } from './candidate-messages';
 import { createMessageSearchPattern, createSnippet } from './text-match';
 
 const MOST_HITS = 50;
+/** The maximum number of messages that are found in each chat, so that a long chat doesn't hide all others. */
+const MOST_HITS_PER_CHAT = 2;
 
 const searchBody = z.object({ query: z.string() });
 
@@ -42,10 +44,20 @@ export function createSearchModule(
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
     const matches = new Map<number, Found>();
-    for (const page of messages.pages(words)) {
+    const hitCounts = new Map<string, number>();
+    /** The chats that need no further search, because they have enough hits or the user can't see them. */
+    const skippedChats = new Set<string>();
+    for (const page of messages.pages(words, skippedChats)) {
       for (const message of page) {
+        const { conversation_id: id, place } = message;
+        if (skippedChats.has(id) || matches.has(place)) continue;
         const hit = findIn(message, pattern);
-        if (hit && canSee(hit)) matches.set(message.place, hit);
+        if (!hit) continue;
+        const isVisible = canSee(hit);
+        const count = (hitCounts.get(id) ?? 0) + 1;
+        hitCounts.set(id, count);
+        if (isVisible) matches.set(place, hit);
+        if (!isVisible || count === MOST_HITS_PER_CHAT) skippedChats.add(id);
       }
       if (matches.size >= MOST_HITS) break;
       // Pauses briefly, so that the service can process other requests during a long search.
