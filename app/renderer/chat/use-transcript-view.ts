@@ -3,6 +3,7 @@ import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import { useTranscriptFinder } from '../transcript/scrolling/use-find-viewport';
+import { useFoundPassage } from '../transcript/scrolling/use-found-passage';
 import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getVisibleRows } from './visible-rows';
@@ -61,5 +62,6 @@ export function useTranscriptRowsAndSearch(inputs: TranscriptViewInputs) {
     loadWhole: thread.loadWhole,
     thread: thread.threadStore,
   });
+  useFoundPassage(history.passage, findViewport, viewport.messagesContainerRef);
   return { liveRows: rows.liveRows, ...notices, viewport, history, findViewport };
 }

@@ -1,14 +1,16 @@
-import { createSearchPattern, findMatchRanges } from '../../../base/common/search-pattern';
+import {
+  createSearchPattern,
+  findMatchRanges,
+  type TextRange,
+} from '../../../base/common/search-pattern';
 
-/** A text in which all matches of a search are highlighted. */
-export function TextWithHighlightedMatches({
-  text,
-  searchQuery,
-}: {
+interface TextWithHighlightedRangesProps {
   text: string;
-  searchQuery: string;
-}) {
-  const matches = searchQuery ? findMatchRanges(text, createSearchPattern(searchQuery)) : [];
+  /** The positions to highlight, in ascending order. */
+  matches: readonly TextRange[];
+}
+
+export function TextWithHighlightedRanges({ text, matches }: TextWithHighlightedRangesProps) {
   return (
     <>
       {matches.map(({ start, end }, index) => (
@@ -20,4 +22,16 @@ export function TextWithHighlightedMatches({
       {text.slice(matches.at(-1)?.end ?? 0)}
     </>
   );
+}
+
+/** A text in which all matches of a search are highlighted. */
+export function TextWithHighlightedMatches({
+  text,
+  searchQuery,
+}: {
+  text: string;
+  searchQuery: string;
+}) {
+  const matches = searchQuery ? findMatchRanges(text, createSearchPattern(searchQuery)) : [];
+  return <TextWithHighlightedRanges text={text} matches={matches} />;
 }

@@ -23,7 +23,12 @@ import {
   ChatSearchResultRow,
   ProjectSearchResultRow,
 } from './search-result-rows';
-import { type FoundChat, groupSearchResults, SHORTEST_QUERY } from './search-results';
+import {
+  type FoundChat,
+  getMatchedText,
+  groupSearchResults,
+  SHORTEST_QUERY,
+} from './search-results';
 import { useChatSearch, useRemovedChatAndProjectIds } from './use-chat-search';
 import { useRunningChats } from './use-running-chats';
 import './chat-search-modal.css';
@@ -64,7 +69,7 @@ function useChosenChat(
   };
   useEffect(() => () => void choiceNumber.current++, []);
 
-  const choose = async ({ conversation, hit }: FoundChat) => {
+  const choose = async ({ conversation, hit }: Pick<FoundChat, 'conversation' | 'hit'>) => {
     if (isReading.current) return;
     cancelChoice();
     const choice = choiceNumber.current;
@@ -78,7 +83,7 @@ function useChosenChat(
     if (choice !== choiceNumber.current) return;
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
-    setSearchTarget(chosen.id, hit?.match.message_id ?? null);
+    setSearchTarget(chosen.id, hit?.match.message_id ?? null, hit && getMatchedText(hit));
     onSelectConversation(chosen, {
       submittedPrompts: prompts.current,
       unsubmittedText: readPrompt(),
@@ -219,6 +224,10 @@ function ChatSearch(props: ChatSearchProps) {
             isRunning={running[chat.conversation.id] ?? false}
             projectName={projectName(chat.conversation.project_id)}
             {...createRowProps(offset + index)}
+            onChoose={(passage) => {
+              const { conversation, hit } = chat;
+              void chosen.choose({ conversation, hit: passage?.hit ?? hit });
+            }}
           />
         ))}
       </Section>

@@ -62,15 +62,57 @@ it('shows each chat once, with its first two matching passages', () => {
     [],
     [],
   );
-  const shown = [...titles, ...messages].map(({ conversation, shortcut, snippets }) => [
+  const shown = [...titles, ...messages].map(({ conversation, shortcut, passages }) => [
     conversation.id,
     shortcut,
-    ...snippets,
+    ...passages.map(({ text }) => text),
   ]);
   expect(shown).toEqual([
     ['a', 1, 'A draft'],
     ['b', 2, 'Why drafts stay', 'Two drafts'],
   ]);
+});
+
+it('marks the matches that the service reports, even if they differ from the query', () => {
+  const match = {
+    kind: 'message' as const,
+    snippet: '🙂 Run npm test',
+    highlights: [
+      { start: 6, end: 99 },
+      { start: 2, end: 9 },
+    ],
+  };
+  const { messages } = groupSearchResults(
+    '`npm`  test',
+    [{ ...hit('a', 'message'), match }],
+    [],
+    [],
+  );
+  const marked = messages[0]?.passages.map(({ text, matches }) =>
+    matches.map(({ start, end }) => text.slice(start, end)),
+  );
+  expect(marked).toEqual([['Run npm', ' test']]);
+});
+
+it('opens a chat at the passage that the user clicks, even if the title matches, too', async () => {
+  const found = hit('a', 'message', 'my draft');
+  const highlights = [{ start: 3, end: 8 }];
+  vi.mocked(cloudApi.searchConversations).mockResolvedValue({
+    results: [hit('a', 'title'), { ...found, match: { ...found.match, highlights } }],
+  });
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <ChatSearchModal open {...props} />
+    </QueryClientProvider>,
+  );
+  const field = await screen.findByLabelText('Search projects and chats');
+  fireEvent.change(field, { target: { value: 'Draft' } });
+  fireEvent.click(await screen.findByText('draft', { selector: 'mark' }));
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(1));
+  expect(getSearchTarget()).toMatchObject({ messageId: 'm-a', text: 'draft' });
+  fireEvent.click(screen.getByText('Chat a'));
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(2));
+  expect(getSearchTarget()).toBeNull();
 });
 
 it.each([

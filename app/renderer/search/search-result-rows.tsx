@@ -1,14 +1,14 @@
 import { Folder, LoaderCircle } from 'lucide-react';
-import type { HTMLAttributes, ReactNode } from 'react';
+import type { HTMLAttributes, MouseEvent, ReactNode } from 'react';
 import { BusyRing } from '../identity/busy-ring';
 import { chatStatusIcon } from '../identity/chat-status-icon';
 import { parseServiceTimestamp } from '../identity/format-age';
 import { getRelativeDayName } from '../identity/relative-day-name';
 import { Icon, Skeleton } from '../kit';
-import { TextWithHighlightedMatches } from '../kit/text-with-matches';
+import { TextWithHighlightedMatches, TextWithHighlightedRanges } from '../kit/text-with-matches';
 import type { Project } from '../services/cloud/projects/project';
 import { getLabelsForOperatingSystem } from '../services/platform/system-terms';
-import type { FoundChat } from './search-results';
+import type { FoundChat, FoundPassage } from './search-results';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const wholeTime = new Intl.DateTimeFormat(undefined, {
@@ -88,14 +88,17 @@ export function ChatSearchResultRow({
   query,
   isRunning,
   projectName,
+  onChoose,
   ...row
-}: RowAttributes & {
+}: Omit<RowAttributes, 'onClick'> & {
   chat: FoundChat;
   query: string;
   isRunning: boolean;
   projectName: string | undefined;
+  /** Called with the passage if the user has clicked one, and without it after a click elsewhere in the row. */
+  onChoose(passage?: FoundPassage): void;
 }) {
-  const { conversation, snippets } = chat;
+  const { conversation, passages } = chat;
   const title = conversation.title || 'Generating title';
   const { last_message_at, updated_at } = conversation;
   const time = parseServiceTimestamp((last_message_at as string | undefined) ?? updated_at);
@@ -104,14 +107,18 @@ export function ChatSearchResultRow({
       icon={<StatusIcon chat={chat} isRunning={isRunning} />}
       shortcut={chat.shortcut}
       {...row}
+      onClick={({ target }: MouseEvent) => {
+        const clickedPassage = (target as Element).closest<HTMLElement>('[data-passage]');
+        onChoose(clickedPassage ? passages[Number(clickedPassage.dataset.passage)] : undefined);
+      }}
     >
       <span className="chat-search-modal__text">
         <b dir="auto">
           <TextWithHighlightedMatches text={title} searchQuery={query} />
         </b>
-        {snippets.map((snippet) => (
-          <span key={snippet} dir="auto">
-            <TextWithHighlightedMatches text={snippet} searchQuery={query} />
+        {passages.map(({ text, matches }, index) => (
+          <span key={text} dir="auto" data-passage={index}>
+            <TextWithHighlightedRanges text={text} matches={matches} />
           </span>
         ))}
         {time !== null && (

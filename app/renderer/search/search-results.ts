@@ -1,7 +1,9 @@
 import {
   containsMatch,
   createSearchPattern,
+  findMatchRanges,
   normalizeUnicodeForSearch,
+  type TextRange,
 } from '../../../base/common/search-pattern';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ConversationSearchResult } from '../services/cloud/conversations/search-requests';
@@ -13,13 +15,21 @@ const MOST_SHORTCUTS = 9;
 const MOST_PLACES = 2;
 export const SHORTEST_QUERY = 2;
 
+/** A part of a message that the search has found. */
+export interface FoundPassage {
+  text: string;
+  /** The positions of the matches in the text. */
+  matches: TextRange[];
+  hit: ConversationSearchResult;
+}
+
 /** A chat in the list of results. `hit` is null if the chat is only listed because it is recent. */
 export interface FoundChat {
   key: string;
   conversation: Conversation;
   hit: ConversationSearchResult | null;
   /** The best matching passages of the chat. */
-  snippets: string[];
+  passages: FoundPassage[];
   /** The digit of the keyboard shortcut that opens the chat. Null if all digits are taken. */
   shortcut: number | null;
 }
@@ -34,13 +44,42 @@ export interface SearchResults {
 
 type Hit = ConversationSearchResult;
 
+/**
+ * Returns the positions of the matches in a hit's snippet. The service counts code points instead of characters, and
+ * its ranges may overlap.
+ */
+function getMatches({ snippet, highlights = [] }: Hit['match']): TextRange[] {
+  const codePoints = [...(snippet ?? '')];
+  const getPosition = (count: number) => codePoints.slice(0, count).join('').length;
+  const matches: TextRange[] = [];
+  for (const highlight of highlights.toSorted((a, b) => a.start - b.start)) {
+    const start = Math.max(getPosition(Math.max(0, highlight.start)), matches.at(-1)?.end ?? 0);
+    const end = getPosition(Math.max(0, highlight.end));
+    if (end > start) matches.push({ start, end });
+  }
+  return matches;
+}
+
+/** Returns the first text in a message that matches the search, or null if the service doesn't tell. */
+export function getMatchedText({ match }: Hit): string | null {
+  const [first] = getMatches(match);
+  return first && match.snippet ? match.snippet.slice(first.start, first.end) : null;
+}
+
 /** Returns the matching passages. Leaves out a passage that only repeats the title. */
-function getSnippets(hits: readonly Hit[]): string[] {
-  const said = hits.flatMap(({ title, match }) => {
-    const text = match.snippet;
-    return text && text !== title ? text : [];
-  });
-  return [...new Set(said)].slice(0, MOST_PLACES);
+function getPassages(hits: readonly Hit[], query: string): FoundPassage[] {
+  const passages = new Map<string, FoundPassage>();
+  for (const hit of hits) {
+    const text = hit.match.snippet;
+    if (!text || text === hit.title || passages.has(text)) continue;
+    const matches = getMatches(hit.match);
+    passages.set(text, {
+      text,
+      matches: matches.length > 0 ? matches : findMatchRanges(text, createSearchPattern(query)),
+      hit,
+    });
+  }
+  return [...passages.values()].slice(0, MOST_PLACES);
 }
 
 /**
@@ -82,7 +121,7 @@ export function groupSearchResults(
         key: id,
         conversation: conversationFromSearchHit(hit),
         hit,
-        snippets: getSnippets(places),
+        passages: getPassages(places, query),
       };
     });
     const found = (kind: Hit['match']['kind']) =>
@@ -101,7 +140,7 @@ export function groupSearchResults(
     key: conversation.id,
     conversation,
     hit: null,
-    snippets: [],
+    passages: [],
     shortcut: getShortcut(conversation.id),
   }));
   return { projects: [], recent, titles: [], messages: [] };

@@ -21,7 +21,7 @@ const TRANSCRIPT = '.chat-thread-scroll';
  * The minimum time between two updates of the matches. Scrolling would cause many updates, because it constantly adds
  * and removes rows.
  */
-const UPDATE_INTERVAL_MS = 100;
+export const UPDATE_INTERVAL_MS = 100;
 
 /** Loads the whole chat as soon as there is something to search for. */
 function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {

@@ -5,6 +5,8 @@ import { createSnapshotStore } from '../snapshot-store';
 export interface SearchTarget {
   conversationId: string;
   messageId: string;
+  /** The text in the message to which the chat should scroll. Null for the beginning of the message. */
+  text: string | null;
   /** Increases with each request, so that the chat also scrolls if the user opens the same message again. */
   revision: number;
 }
@@ -13,11 +15,15 @@ const store = createSnapshotStore<SearchTarget | null>(null);
 let revision = 0;
 
 /**
- * Makes a chat scroll to a message. If `messageId` is null, cancels the last such request, even if it was for another
- * chat.
+ * Makes a chat scroll to a message, or to a text in it. If `messageId` is null, cancels the last such request, even if
+ * it was for another chat.
  */
-export function setSearchTarget(conversationId: string, messageId: string | null): void {
-  store.publish(messageId ? { conversationId, messageId, revision: ++revision } : null);
+export function setSearchTarget(
+  conversationId: string,
+  messageId: string | null,
+  text: string | null = null,
+): void {
+  store.publish(messageId ? { conversationId, messageId, text, revision: ++revision } : null);
 }
 
 export const getSearchTarget = store.getSnapshot;

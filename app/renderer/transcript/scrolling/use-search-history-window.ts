@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { SearchWindow } from '../../conversation/actor/actor-state';
 import { listPromptsInRow } from '../../conversation/rows/steering-prompts';
 import type { TranscriptRow } from '../../conversation/rows/transcript-row';
@@ -20,24 +20,33 @@ import type { ChatViewport } from './chat-viewport';
 
 const AROUND_TARGET = [20, 20] as const;
 const PAGE = 40;
-const HIGHLIGHT_MS = 2500;
+/** How long a search result is highlighted. */
+export const HIGHLIGHT_MS = 2500;
 
 interface Highlight {
   messageId: string;
+}
+
+interface FoundText {
+  messageId: string;
+  text: string;
 }
 
 interface HistoryState {
   loading: boolean;
   error: string | null;
   highlight: Highlight | null;
+  foundText: FoundText | null;
 }
 
-const LIVE: HistoryState = { loading: false, error: null, highlight: null };
+const LIVE: HistoryState = { loading: false, error: null, highlight: null, foundText: null };
 
-export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
+export interface SearchHistory extends Pick<HistoryState, 'loading' | 'error'> {
   window: SearchWindow | null;
   /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
+  /** The text that was found by the search, and the key of the row or prompt that contains it. */
+  passage: { key: string; text: string } | null;
   latest(): void;
   /** Replaces the older messages on the screen with the latest ones, and scrolls to the row with this key. */
   leaveFor(rowKey: string): void;
@@ -106,7 +115,7 @@ export function useSearchHistoryWindow({
   isEnabled: boolean;
   viewport: Pick<ChatViewport, 'followLatest' | 'navigateToSection' | 'expectSection'>;
 }): SearchHistory {
-  const [{ loading, error, highlight }, setHistory] = useState(LIVE);
+  const [{ loading, error, highlight, foundText }, setHistory] = useState(LIVE);
   /** The latest request. Responses to earlier ones are ignored. */
   const request = useRef<AbortController>(null);
   const target = useSearchTarget(conversationId);
@@ -121,7 +130,12 @@ export function useSearchHistoryWindow({
   }, []);
 
   const load = useCallback(
-    async (messageId: string | null | undefined, before: number, after: number) => {
+    async (
+      messageId: string | null | undefined,
+      before: number,
+      after: number,
+      text: string | null = null,
+    ) => {
       if (!conversationId || !messageId) return;
       request.current?.abort();
       const controller = new AbortController();
@@ -133,7 +147,8 @@ export function useSearchHistoryWindow({
         const answer = await getMessagesAround(conversationId, messageId, before, after, signal);
         if (request.current !== controller) return;
         applySearchWindow(answer as unknown as SearchWindow);
-        setHistory({ loading: false, error: null, highlight: { messageId } });
+        const foundText = text ? { messageId, text } : null;
+        setHistory({ loading: false, error: null, highlight: { messageId }, foundText });
       } catch {
         if (request.current !== controller) return;
         const error = 'This message is no longer available.';
@@ -151,7 +166,7 @@ export function useSearchHistoryWindow({
 
   useEffect(() => {
     if (!isEnabled || !target) return;
-    void load(target.messageId, ...AROUND_TARGET);
+    void load(target.messageId, ...AROUND_TARGET, target.text);
     return cancel;
   }, [isEnabled, target, load, cancel]);
 
@@ -174,6 +189,12 @@ export function useSearchHistoryWindow({
     return () => clearTimeout(timer);
   }, [highlight]);
 
+  const passageKey = foundText && findKeyOfMessage(messages, foundText.messageId);
+  const passage = useMemo(
+    () => (foundText && passageKey ? { key: passageKey, text: foundText.text } : null),
+    [foundText, passageKey],
+  );
+
   const returnToPresent = () => {
     leaveRouteTarget();
     if (conversationId) setSearchTarget(conversationId, null);
@@ -186,6 +207,7 @@ export function useSearchHistoryWindow({
     loading,
     error,
     targetKey,
+    passage,
     latest() {
       returnToPresent();
       followLatest();

@@ -1,0 +1,69 @@
+import { type RefObject, useEffect } from 'react';
+import { createThrottle } from '../../../../base/common/throttle';
+import { findTextRanges } from '../../conversation/find/find-text-ranges';
+import type { FindViewport } from '../../conversation/find/find-viewport';
+import { highlightPassage } from '../../conversation/find/highlight-matches';
+import { UPDATE_INTERVAL_MS } from '../../conversation/find/use-matches';
+import type { ContextSourceKind } from '../../conversation/pills/context-pill';
+import { HIGHLIGHT_MS, type SearchHistory } from './use-search-history-window';
+
+const MESSAGE = '[data-row-key], [data-prompt-key]';
+
+const SEARCHED_KINDS: ContextSourceKind[] = [
+  'user_message',
+  'assistant_markdown',
+  'assistant_summary',
+];
+const SEARCHED_TEXT = SEARCHED_KINDS.map((kind) => `[data-source-kind="${kind}"]`).join();
+
+/**
+ * Returns whether a match is in the text that the search in all chats has examined. It doesn't examine the agent's
+ * steps, which are in the same row and can contain the same words.
+ */
+function isInSearchedText({ startContainer }: Range, message: Element): boolean {
+  const element = startContainer.parentElement;
+  return (
+    element?.closest(MESSAGE) === message &&
+    element.closest(SEARCHED_TEXT) !== null &&
+    element.closest('.collapse-region') === null
+  );
+}
+
+/** Scrolls to the passage that the user has chosen in the search results, and highlights it for a moment. */
+export function useFoundPassage(
+  passage: SearchHistory['passage'],
+  { revealRange, rows }: FindViewport,
+  messagesContainerRef: RefObject<HTMLElement | null>,
+): void {
+  useEffect(() => {
+    if (!passage || !rows) return;
+    const { key, text } = passage;
+    let isRevealed = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const show = () => {
+      const messages = messagesContainerRef.current?.querySelectorAll<HTMLElement>(MESSAGE) ?? [];
+      const message = [...messages].find(
+        ({ dataset }) => dataset.rowKey === key || dataset.promptKey === key,
+      );
+      // Waits until the message is completely rendered. Long answers are rendered in steps.
+      if (!message || message.querySelector('[data-drawing]')) return;
+      timer ??= setTimeout(stop, HIGHLIGHT_MS);
+      const range = findTextRanges(message, text).find((match) => isInSearchedText(match, message));
+      highlightPassage(range ?? null);
+      if (!range || isRevealed) return;
+      isRevealed = true;
+      revealRange(range);
+    };
+    // Searches again after each change, because the message's elements are replaced when its links or code get ready.
+    const throttledShow = createThrottle(UPDATE_INTERVAL_MS, show);
+    const unsubscribe = rows.subscribe(throttledShow.ask);
+    const stop = () => {
+      clearTimeout(timer);
+      unsubscribe();
+      throttledShow.stop();
+      highlightPassage(null);
+    };
+    throttledShow.ask();
+    return stop;
+  }, [passage, revealRange, rows, messagesContainerRef]);
+}
