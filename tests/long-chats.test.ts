@@ -100,6 +100,51 @@ it('searching a chat finds newer messages that aren’t loaded because an older 
   await isOld.waitFor({ state: 'hidden' });
 });
 
+/** Records the passages of search results that the page highlights. They are highlighted only for a moment. */
+const RECORD_PASSAGES = `{
+  window.passages = [];
+  const { set } = HighlightRegistry.prototype;
+  HighlightRegistry.prototype.set = function (name, highlight) {
+    if (name === 'chat-search-passage') passages.push([...highlight][0]);
+    return set.call(this, name, highlight);
+  };
+}`;
+
+it.each([
+  ['in the middle of a long answer', 'walrus'],
+  ['in the hidden part of a long prompt', 'narwhal'],
+])('a search result %s is scrolled into view and highlighted', async (_where, word) => {
+  const { page } = window;
+  const longChat = await window.createProjectChat(DESK);
+  const text = Array.from({ length: 400 }, (_, line) => `Line ${line} of a long text.`);
+  const textWith = (found: string) => text.with(200, `Here is the *${found}*.`).join('\n\n');
+  for (const [id, content, answered] of [
+    ['first', textWith('narwhal'), 'Done.'],
+    ['second', 'Write about animals', textWith('walrus')],
+    ['third', 'Thank you', textWith('end')],
+  ] as const) {
+    await window.call('POST', `/agents/conversation-actors/${longChat}/commands`, {
+      command: { command_id: `${word}-${id}`, kind: 'send', content },
+    });
+    runtime.report(longChat, `${word}-${id}`, 1, 'completed', answered);
+    await runtime.next('turn.stored');
+  }
+  await openChat();
+  await page.evaluate(RECORD_PASSAGES);
+  await page.keyboard.press('Control+g');
+  await page.getByLabel('Search projects and chats').fill(word);
+  await page.locator('[data-passage] mark').first().click();
+  await eventually(async () => {
+    const [passage, top] = await page.evaluate<[string, number]>(`(() => {
+      const range = passages.at(-1);
+      return range ? [String(range), range.getBoundingClientRect().top] : [];
+    })()`);
+    expect(passage).toBe(word);
+    expect(top).toBeGreaterThan(50);
+    expect(top).toBeLessThan(700);
+  });
+});
+
 it('an unsent edit of an early prompt is kept when the user scrolls away or opens another chat', async () => {
   const { page } = window;
   await openChat();
