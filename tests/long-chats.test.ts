@@ -134,15 +134,14 @@ it.each([
   await page.keyboard.press('Control+g');
   await page.getByLabel('Search projects and chats').fill(word);
   await page.locator('[data-passage] mark').first().click();
-  await eventually(async () => {
-    const [passage, top] = await page.evaluate<[string, number]>(`(() => {
-      const range = passages.at(-1);
-      return range ? [String(range), range.getBoundingClientRect().top] : [];
-    })()`);
-    expect(passage).toBe(word);
-    expect(top).toBeGreaterThan(50);
-    expect(top).toBeLessThan(700);
-  });
+  // Waits until the highlight has ended, because the transcript could still scroll away before.
+  await page.waitForFunction(`passages.length > 0 && !CSS.highlights.has('chat-search-passage')`);
+  const [passage, top] = await page.evaluate<[string, number]>(
+    `[String(passages.at(-1)), passages.at(-1).getBoundingClientRect().top]`,
+  );
+  expect(passage).toBe(word);
+  expect(top).toBeGreaterThan(50);
+  expect(top).toBeLessThan(700);
 });
 
 it('an unsent edit of an early prompt is kept when the user scrolls away or opens another chat', async () => {

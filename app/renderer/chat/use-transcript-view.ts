@@ -62,6 +62,6 @@ export function useTranscriptRowsAndSearch(inputs: TranscriptViewInputs) {
     loadWhole: thread.loadWhole,
     thread: thread.threadStore,
   });
-  useFoundPassage(history.passage, findViewport, viewport.messagesContainerRef);
+  useFoundPassage(history.passage, findViewport, viewport);
   return { liveRows: rows.liveRows, ...notices, viewport, history, findViewport };
 }

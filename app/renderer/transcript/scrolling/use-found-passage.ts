@@ -5,6 +5,7 @@ import type { FindViewport } from '../../conversation/find/find-viewport';
 import { highlightPassage } from '../../conversation/find/highlight-matches';
 import { UPDATE_INTERVAL_MS } from '../../conversation/find/use-matches';
 import type { ContextSourceKind } from '../../conversation/pills/context-pill';
+import type { ChatViewport } from './chat-viewport';
 import { HIGHLIGHT_MS, type SearchHistory } from './use-search-history-window';
 
 const MESSAGE = '[data-row-key], [data-prompt-key]';
@@ -29,11 +30,16 @@ function isInSearchedText({ startContainer }: Range, message: Element): boolean 
   );
 }
 
+interface TranscriptScroller {
+  viewport: Pick<ChatViewport, 'isMoving'>;
+  messagesContainerRef: RefObject<HTMLElement | null>;
+}
+
 /** Scrolls to the passage that the user has chosen in the search results, and highlights it for a moment. */
 export function useFoundPassage(
   passage: SearchHistory['passage'],
   { revealRange, rows }: FindViewport,
-  messagesContainerRef: RefObject<HTMLElement | null>,
+  { viewport, messagesContainerRef }: TranscriptScroller,
 ): void {
   useEffect(() => {
     if (!passage || !rows) return;
@@ -47,6 +53,8 @@ export function useFoundPassage(
       );
       // Waits until the message is completely rendered. Long answers are rendered in steps.
       if (!message || message.querySelector('[data-drawing]')) return;
+      // Waits until the transcript has reached the message, because its position is only estimated before.
+      if (viewport.isMoving) return throttledShow.ask();
       timer ??= setTimeout(stop, HIGHLIGHT_MS);
       const range = findTextRanges(message, text).find((match) => isInSearchedText(match, message));
       highlightPassage(range ?? null);
@@ -65,5 +73,5 @@ export function useFoundPassage(
     };
     throttledShow.ask();
     return stop;
-  }, [passage, revealRange, rows, messagesContainerRef]);
+  }, [passage, revealRange, rows, viewport, messagesContainerRef]);
 }
