@@ -15,7 +15,11 @@ export interface FindableRows {
 
 /** Gives the find bar access to the transcript. */
 export interface FindViewport {
-  revealRange(range: Range): void;
+  /**
+   * Scrolls to the range if it is out of view. With `atReadingLine`, it is then in the upper part of the view, so that
+   * the text after it is visible, too.
+   */
+  revealRange(range: Range, atReadingLine?: boolean): void;
   /**
    * The transcript's rows. The search uses them to find matches in parts that aren't rendered. Missing if everything is
    * rendered.

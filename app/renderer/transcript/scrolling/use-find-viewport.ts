@@ -6,7 +6,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport } from './chat-viewport';
-import { getScrollDistanceToMatch } from './scroll-rules';
+import { getScrollDistanceToMatch, readingLineOffset } from './scroll-rules';
 import type { SearchHistory } from './use-search-history-window';
 import { getVisibleExtent } from './visible-extent';
 
@@ -60,13 +60,15 @@ export function useTranscriptFinder(
   const latest = useLatest(inputs);
   return useMemo(
     () => ({
-      revealRange(range) {
+      revealRange(range, atReadingLine = false) {
         const reveal = () => {
           const scroller = messagesContainerRef.current;
           if (!scroller) return;
-          viewport.scrollBy(
-            getScrollDistanceToMatch(getVisibleExtent(scroller), range.getBoundingClientRect()),
-          );
+          const view = getVisibleExtent(scroller);
+          const target = range.getBoundingClientRect();
+          const distance = getScrollDistanceToMatch(view, target);
+          const readingLine = view.top + readingLineOffset(view.bottom - view.top);
+          viewport.scrollBy(atReadingLine && distance !== 0 ? target.top - readingLine : distance);
         };
         const collapsedPrompt = findCollapsedPrompt(range);
         if (!collapsedPrompt) {

@@ -60,7 +60,7 @@ export function useFoundPassage(
       highlightPassage(range ?? null);
       if (!range || isRevealed) return;
       isRevealed = true;
-      revealRange(range);
+      revealRange(range, true);
     };
     // Searches again after each change, because the message's elements are replaced when its links or code get ready.
     const throttledShow = createThrottle(UPDATE_INTERVAL_MS, show);
