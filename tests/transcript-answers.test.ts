@@ -105,6 +105,16 @@ it('clicking a link to a file or document in an answer opens that file or docume
   await page.context().close();
 });
 
+it.each([
+  ['on the name', 40],
+  ['next to the name', 300],
+])('a click %s of a created file opens the file', async (_where, x) => {
+  const page = await openAnswer('Files');
+  await page.locator('.file-card__name').first().click({ position: { x, y: 9 } });
+  await page.getByText('export const value0 =').waitFor();
+  await page.context().close();
+});
+
 it("the buttons of a prompt don't cover the text of its answer", async () => {
   const page = await openAnswer('Answers');
   const covered = await page.evaluate(`
