@@ -126,6 +126,7 @@ it.each([
     await window.call('POST', `/agents/conversation-actors/${longChat}/commands`, {
       command: { command_id: `${word}-${id}`, kind: 'send', content },
     });
+    await runtime.next('turn.start');
     runtime.report(longChat, `${word}-${id}`, 1, 'completed', answered);
     await runtime.next('turn.stored');
   }
@@ -142,6 +143,41 @@ it.each([
   expect(passage).toBe(word);
   expect(top).toBeGreaterThan(50);
   expect(top).toBeLessThan(700);
+});
+
+it('“Find in chat” expands the steps of an answer if they contain the text', async () => {
+  const { page } = window;
+  const stepsChat = await window.createProjectChat(DESK);
+  const command = { command_id: 'steps', kind: 'send', content: 'Look around' };
+  await window.call('POST', `/agents/conversation-actors/${stepsChat}/commands`, { command });
+  await runtime.next('turn.start');
+  const call = { tool_call_id: 'read', tool_name: 'read_file', status: 'completed' };
+  const groups = [{ group_id: 'group', narration: 'I saw an ocelot.', tool_calls: [call] }];
+  const trace = { kind: 'assistant_trace', scope: 'intermediate', order: 0, groups };
+  const report = (revision: number, status: 'streaming' | 'completed') =>
+    runtime.send({
+      type: 'turn.report',
+      report: {
+        conversation_id: stepsChat,
+        command_id: 'steps',
+        revision,
+        status,
+        units: [
+          { type: 'timeline_block', data: { block_id: 'trace', ...trace } },
+          { type: 'text', data: { text: 'Done.' } },
+        ],
+        error: null,
+        metadata: {},
+      },
+    });
+  report(1, 'streaming');
+  await openChat(`/chat/${stepsChat}`, 'I saw an ocelot.');
+  report(2, 'completed');
+  await page.locator('.turn-progress[data-open="false"]').waitFor();
+  await find('ocelot', '1 / 1');
+  await page.locator('.turn-progress[data-open="true"]').waitFor();
+  await inSight('I saw an ocelot.');
+  await page.keyboard.press('Escape');
 });
 
 it('an unsent edit of an early prompt is kept when the user scrolls away or opens another chat', async () => {

@@ -32,13 +32,31 @@ const rowElements = (scroller: HTMLElement | null) =>
     ]),
   );
 
-/** Returns the collapsed prompt that hides a found text, or null if nothing hides it. */
-function findCollapsedPrompt(range: Range): Element | null {
-  const prompt = range.startContainer.parentElement?.closest(
-    '.chat-user-message-content--collapsed',
-  );
-  const end = prompt?.getBoundingClientRect().bottom ?? Infinity;
-  return prompt && range.getBoundingClientRect().bottom > end ? prompt : null;
+/** Returns the collapsed prompt and the closed steps that hide a found text. */
+function findCollapsedElements(range: Range): Element[] {
+  const elements: Element[] = [];
+  const findNext = (element: Element | null | undefined) =>
+    element?.closest('.chat-user-message-content--collapsed, .collapse-region[data-open="false"]');
+  let element = findNext(range.startContainer.parentElement);
+  while (element) {
+    const isHidden = range.getBoundingClientRect().bottom > element.getBoundingClientRect().bottom;
+    if (isHidden) elements.push(element);
+    element = findNext(element.parentElement);
+  }
+  return elements;
+}
+
+const waitForFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** Expands the elements, and waits until they have reached their height. */
+async function expand(elements: readonly Element[]): Promise<void> {
+  for (const element of elements) element.dispatchEvent(new Event('beforematch'));
+  // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the expanded
+  // element.
+  await waitForFrame();
+  await waitForFrame();
+  const animations = elements.flatMap((element) => element.getAnimations());
+  await Promise.allSettled(animations.map(({ finished }) => finished));
 }
 
 /**
@@ -70,19 +88,14 @@ export function useTranscriptFinder(
           const readingLine = view.top + readingLineOffset(view.bottom - view.top);
           viewport.scrollBy(atReadingLine && distance !== 0 ? target.top - readingLine : distance);
         };
-        const collapsedPrompt = findCollapsedPrompt(range);
-        if (!collapsedPrompt) {
+        const collapsedElements = findCollapsedElements(range);
+        if (collapsedElements.length === 0) {
           reveal();
           return;
         }
-        // Dispatches the event after rendering, because its listener calls `flushSync`, which React forbids during a
+        // Expands the elements after rendering, because their listeners call `flushSync`, which React forbids during a
         // render.
-        queueMicrotask(() => {
-          collapsedPrompt.dispatchEvent(new Event('beforematch'));
-          // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the
-          // expanded prompt.
-          requestAnimationFrame(() => requestAnimationFrame(reveal));
-        });
+        queueMicrotask(() => void expand(collapsedElements).then(reveal));
       },
       rows: {
         search(text) {

@@ -56,7 +56,9 @@ export function useFoundPassage(
       // Waits until the transcript has reached the message, because its position is only estimated before.
       if (viewport.isMoving) return throttledShow.ask();
       timer ??= setTimeout(stop, HIGHLIGHT_MS);
-      const range = findTextRanges(message, text).find((match) => isInSearchedText(match, message));
+      const matches = findTextRanges(message, text);
+      // If the answer was still being written during the search, the text may have become part of the steps since.
+      const range = matches.find((match) => isInSearchedText(match, message)) ?? matches[0];
       highlightPassage(range ?? null);
       if (!range || isRevealed) return;
       isRevealed = true;

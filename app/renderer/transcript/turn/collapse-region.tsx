@@ -1,17 +1,35 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import './collapse-region.css';
 
 interface CollapseRegionProps {
   open: boolean;
+  /** Called to open the region, because a search has found text in it. */
+  onReveal?(): void;
   children: ReactNode;
 }
 
 /** Renders its content when it is first opened. The content stays mounted afterwards, so that it keeps its state. */
-export function CollapseRegion({ open, children }: CollapseRegionProps) {
+export function CollapseRegion({ open, onReveal, children }: CollapseRegionProps) {
+  const region = useRef<HTMLDivElement>(null);
   const [wasOpened, setWasOpened] = useState(open);
   if (open && !wasOpened) setWasOpened(true);
+  const reveal = useEffectEvent(() => flushSync(() => onReveal?.()));
+  useEffect(() => {
+    const element = region.current;
+    // Only this region's own event, because the search sends one to each closed region around the text.
+    const listener = ({ target }: Event) => target === element && reveal();
+    element?.addEventListener('beforematch', listener);
+    return () => element?.removeEventListener('beforematch', listener);
+  }, []);
   return (
-    <div className="collapse-region" data-open={open} inert={!open} aria-hidden={!open}>
+    <div
+      ref={region}
+      className="collapse-region"
+      data-open={open}
+      inert={!open}
+      aria-hidden={!open}
+    >
       <div className="collapse-region__content">{wasOpened && children}</div>
     </div>
   );

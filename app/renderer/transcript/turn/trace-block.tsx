@@ -77,7 +77,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         {...(hidesTarget && { customLabel: AWAITS_PERMISSION, statusText: '' })}
       />
       {isExpandable && (
-        <CollapseRegion open={isOpen}>
+        <CollapseRegion open={isOpen} onReveal={() => setIsOpen(true)}>
           <div className="trace__parts">
             <RowShells rows={children} />
             <TraceGroups groups={groups} />
@@ -142,7 +142,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
         {canceled && <span className="trace-row__meta">{canceled}</span>}
         <ExpandChevron open={isOpen} />
       </button>
-      <CollapseRegion open={isOpen}>
+      <CollapseRegion open={isOpen} onReveal={() => setIsOpen(true)}>
         <div className="trace__parts">
           <RowShells rows={rows} />
         </div>

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { Fragment, memo, useMemo, useState } from 'react';
+import { Fragment, memo, useCallback, useMemo, useState } from 'react';
 import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { PromptDuringAnswer } from '../../conversation/rows/transcript-row';
 import { classNames, Icon, useElapsedTime } from '../../kit';
@@ -85,14 +85,22 @@ const isCollapsible = ({ kind, scope }: TimelineBlock) =>
 interface ProgressBlockProps extends BlockRenderContext {
   block: TimelineBlock;
   isOpen: boolean;
+  onReveal(): void;
 }
 
-const ProgressBlock = memo(function ProgressBlock({ block, isOpen, ...facts }: ProgressBlockProps) {
+const ProgressBlock = memo(function ProgressBlock({
+  block,
+  isOpen,
+  onReveal,
+  ...facts
+}: ProgressBlockProps) {
   const view = renderTimelineBlock(block, facts);
   if (!view) return null;
   return isCollapsible(block) ? (
     <div data-turn-progress-tier="collapsible">
-      <CollapseRegion open={isOpen}>{view}</CollapseRegion>
+      <CollapseRegion open={isOpen} onReveal={onReveal}>
+        {view}
+      </CollapseRegion>
     </div>
   ) : (
     <div data-turn-progress-tier="always" data-kind={block.kind}>
@@ -137,6 +145,7 @@ export function TurnProgress({
   const [wasMeantToBeOpen, setWasMeantToBeOpen] = useState(shouldBeOpen);
   const [isOpen, setIsOpen] = useState(shouldBeOpen);
   const [wasOpenAtFirst] = useState(shouldBeOpen);
+  const openSteps = useCallback(() => setIsOpen(true), []);
   if (shouldBeOpen !== wasMeantToBeOpen) {
     setWasMeantToBeOpen(shouldBeOpen);
     setIsOpen(shouldBeOpen);
@@ -169,6 +178,7 @@ export function TurnProgress({
             <ProgressBlock
               block={block}
               isOpen={isOpen}
+              onReveal={openSteps}
               prompt={steering?.find(({ blockId }) => blockId === block.block_id)?.prompt}
               artifactMetadata={artifactMetadata}
               onRetry={onRetry}
