@@ -145,6 +145,17 @@ it.each([
   expect(top).toBeLessThan(700);
 });
 
+it('the button “Scroll to bottom” ends a search for a message that no longer exists', async () => {
+  const { page } = window;
+  await openChat(`/chat/${chat}?prompt=missing`);
+  const error = page.getByText('This message is no longer available.');
+  await error.waitFor();
+  await page.getByRole('region', { name: 'Conversation' }).hover();
+  await page.mouse.wheel(0, -2000);
+  await page.getByRole('button', { name: 'Scroll to bottom' }).click();
+  await error.waitFor({ state: 'hidden' });
+});
+
 it('“Find in chat” expands the steps of an answer if they contain the text', async () => {
   const { page } = window;
   const stepsChat = await window.createProjectChat(DESK);

@@ -142,6 +142,16 @@ it('keeps the text in the composer if a new chat could not be created', async ()
   expect(field.value).toBe('Hello');
 });
 
+it('skips the empty transcript of a new chat when the user presses Shift+Tab', async () => {
+  openWindow(() => null);
+  render(drawn({ conversationId: null, providersLoaded: true }));
+  const field = await screen.findByRole('textbox');
+  act(() => field.focus());
+  await userEvent.tab({ shift: true });
+  expect(document.activeElement).not.toBe(field);
+  expect(document.activeElement).not.toBe(screen.getByRole('region', { name: 'Conversation' }));
+});
+
 it("creates no chat in another person's project while that person's computer is offline, and says so in advance", async () => {
   const project = { id: 'p', name: 'Shop', access_role: 'member', shareable: true } as Project;
   const { sent } = openWindow(({ path }) =>
