@@ -147,9 +147,14 @@ it('skips the empty transcript of a new chat when the user presses Shift+Tab', a
   render(drawn({ conversationId: null, providersLoaded: true }));
   const field = await screen.findByRole('textbox');
   act(() => field.focus());
-  await userEvent.tab({ shift: true });
-  expect(document.activeElement).not.toBe(field);
-  expect(document.activeElement).not.toBe(screen.getByRole('region', { name: 'Conversation' }));
+  const visited: (Element | null)[] = [];
+  // Goes to the beginning of the page, where no element has the focus.
+  while (document.activeElement !== document.body) {
+    await userEvent.tab({ shift: true });
+    visited.push(document.activeElement);
+  }
+  expect(visited.length).toBeGreaterThan(1);
+  expect(visited).not.toContain(screen.getByRole('region', { name: 'Conversation' }));
 });
 
 it("creates no chat in another person's project while that person's computer is offline, and says so in advance", async () => {
