@@ -21,13 +21,9 @@ const SEARCHED_TEXT = SEARCHED_KINDS.map((kind) => `[data-source-kind="${kind}"]
  * Returns whether a match is in the text that the search in all chats has examined. It doesn't examine the agent's
  * steps, which are in the same row and can contain the same words.
  */
-function isInSearchedText({ startContainer }: Range, message: Element): boolean {
+function isInSearchedText({ startContainer }: Range): boolean {
   const element = startContainer.parentElement;
-  return (
-    element?.closest(MESSAGE) === message &&
-    element.closest(SEARCHED_TEXT) !== null &&
-    element.closest('.collapse-region') === null
-  );
+  return Boolean(element?.closest(SEARCHED_TEXT)) && !element?.closest('.collapse-region');
 }
 
 interface TranscriptScroller {
@@ -56,9 +52,12 @@ export function useFoundPassage(
       // Waits until the transcript has reached the message, because its position is only estimated before.
       if (viewport.isMoving) return throttledShow.ask();
       timer ??= setTimeout(stop, HIGHLIGHT_MS);
-      const matches = findTextRanges(message, text);
+      // Leaves out the prompts inside an answer, which are messages of their own.
+      const matches = findTextRanges(message, text).filter(
+        ({ startContainer }) => startContainer.parentElement?.closest(MESSAGE) === message,
+      );
       // If the answer was still being written during the search, the text may have become part of the steps since.
-      const range = matches.find((match) => isInSearchedText(match, message)) ?? matches[0];
+      const range = matches.find(isInSearchedText) ?? matches[0];
       highlightPassage(range ?? null);
       if (!range || isRevealed) return;
       isRevealed = true;
