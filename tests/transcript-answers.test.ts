@@ -110,7 +110,10 @@ it.each([
   ['next to the name', 300],
 ])('a click %s of a created file opens the file', async (_where, x) => {
   const page = await openAnswer('Files');
-  await page.locator('.file-card__name').first().click({ position: { x, y: 9 } });
+  await page
+    .locator('.file-card__name')
+    .first()
+    .click({ position: { x, y: 9 } });
   await page.getByText('export const value0 =').waitFor();
   await page.context().close();
 });
