@@ -164,6 +164,11 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
       { '/index.html': app('/a.jsx'), '/a.jsx': '<App />' },
       'is empty. The page must be built first',
     ],
+    [
+      'waits for the visitor’s location',
+      { '/index.html': page(`navigator.geolocation.getCurrentPosition(() => { ${draw} })`) },
+      'is empty. It needs some visible text at once, such as “Loading…”.',
+    ],
   ])('fails if the page is empty because it %s', async (_kind, files, reason) => {
     await expect(check(files)).rejects.toThrow(reason);
   });

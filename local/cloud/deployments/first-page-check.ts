@@ -11,6 +11,7 @@ import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The app’s first page is empty.';
+const SHOW_TEXT = 'It needs some visible text at once, such as “Loading…”.';
 /** The time limit for loading an app's first page. It is long, because some apps are slow right after they start. */
 const FIRST_PAGE_MS = 60_000;
 
@@ -100,7 +101,7 @@ export async function startBrowserToCheckFirstPage(appHost: string, profileFolde
           `The first page sends requests to ${origin}, which is not part of the published app. To use the app’s own server, replace these URLs with paths such as “/api”.`,
       ];
       const text = remarks.filter(Boolean).join(' ');
-      if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || ''}`.trim());
+      if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || SHOW_TEXT}`);
       return text || null;
     },
 
