@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { ProjectFiles } from './project-files';
 
 export interface ProjectServer {
@@ -106,8 +106,14 @@ function findServerSigns(
   );
 }
 
-export const isServerProgram = (filePath: string, sourceCode: string): boolean =>
-  findServerSigns(filePath, sourceCode) !== undefined;
+/** Returns whether a file is a server. Reads it only if its name is one that a server can have. */
+export async function isServerProgram(
+  filePath: string,
+  readFile: (path: string) => Promise<string>,
+): Promise<boolean> {
+  const canBeServer = SIGNS.some(({ program }) => program.test(basename(filePath)));
+  return canBeServer && findServerSigns(filePath, await readFile(filePath)) !== undefined;
+}
 
 /** The name of the file that starts a Django server. Its content isn't examined. */
 const DJANGO = 'manage.py';

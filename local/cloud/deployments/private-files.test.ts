@@ -114,3 +114,51 @@ it.each([
     }
   },
 );
+
+it('a published app can send its data from other addresses, and the code files that visitors have uploaded', async () => {
+  const server = `const { mkdirSync, readFileSync, writeFileSync } = require('node:fs');
+    mkdirSync('uploads');
+    for (const name of JSON.parse(readFileSync('data/names.json'))) {
+      writeFileSync('uploads/' + name, 'app = Flask(__name__)');
+    }
+    writeFileSync('today.py', 'print(1)');
+    writeFileSync('dump.sql', '${SECRET}');
+    const date = '2000-01-01';
+    writeFileSync(\`backup-\${date}.sql\`, '${SECRET}');
+    require('node:child_process').execSync('sh save.sh');
+    require('node:http').createServer(({ url }, response) => {
+      if (url.startsWith('/save/')) writeFileSync(url.replace('/save', 'uploads'), 'let a');
+      response.end(readFileSync('.' + url.replace('/save', '/uploads').replace('/content', '/data')));
+    }).listen(process.env.PORT, process.env.HOST);`;
+  const ask = await openSite({
+    'package.json': '{"scripts":{"start":"git init --quiet && git add --all && node server.js"}}',
+    'server.js': server,
+    'index.html': '<a href="today.py">Today’s lesson</a>',
+    'save.sh': `echo ${SECRET} > night.sql`,
+    'bot.py': SECRET,
+    'copy.py.bak': SECRET,
+    'public/notes.sql': SECRET,
+    'data/names.json': '["homework.py","query.sql","page.rb"]',
+  });
+  expect(await ask('content/names.json')).toMatchObject({ status: 200 });
+  expect(await ask('today.py')).toEqual({ status: 200, text: 'print(1)' });
+  await ask('save/game.ts');
+  expect(await ask('uploads/game.ts')).toEqual({ status: 200, text: 'let a' });
+  for (const name of ['homework.py', 'query.sql', 'page.rb']) {
+    const found = { status: 200, text: 'app = Flask(__name__)' };
+    expect([name, await ask(`uploads/${name}`)]).toEqual([name, found]);
+  }
+  const backups = ['dump.sql', 'night.sql', 'backup-2000-01-01.sql'];
+  for (const path of ['data/names.json', 'bot.py', 'copy.py.bak', 'public/notes.sql', ...backups]) {
+    expect([path, (await ask(path)).status]).toEqual([path, 404]);
+  }
+});
+
+it('visitors can read a file that only a large script of a page mentions', async () => {
+  const ask = await openSite({
+    'index.html': '<script src="app.js"></script>',
+    'app.js': `${'run();'.repeat(100_000)} fetch('lessons/hello.py')`,
+    'lessons/hello.py': 'print()',
+  });
+  expect(await ask('lessons/hello.py')).toEqual({ status: 200, text: 'print()' });
+});

@@ -1,9 +1,11 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join, normalize } from 'node:path';
+import { basename, dirname, join, normalize, relative } from 'node:path';
+import { unescape as decodePercents } from 'node:querystring';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
 import { isServerProgram } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
+import { findSavedCode, isUploadedCode, UPLOADABLE } from './uploaded-code';
 
 /** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
@@ -14,8 +16,8 @@ const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
 /** Matches pages that can contain server code. */
 const TEMPLATE = /\.(?:phtml|php\d?|erb|aspx?|jsp)$/i;
 const SERVER_CODE = /<[?%][\s\S]*?(?:[?%]>|$)/g;
-/** Matches the endings that programs append to a file's name for its journal, source map, or copy. */
-const APPENDED = /(?:-(?:wal|shm|journal)|\.(?:map|bak|old|orig|tmp|gz|br)|~)+$/i;
+/** Matches the endings of journals, source maps and copies, and final dots and spaces, which some systems ignore. */
+const APPENDED = /(?:-(?:wal|shm|journal)|\.(?:map|bak|old|orig|tmp|gz|br)|[~. ])+$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
 /** Matches source code that may run in a server or in a page. */
 const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
@@ -30,23 +32,20 @@ const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 const SOURCE_ALIAS = /^[@~]\//;
 /** Matches quoted file names in server code, except in HTML attributes such as `src="…"`. */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/** The maximum size of searched files, in bytes. Larger ones may be videos, which can also have the extension `.ts`. */
-const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
-/** Returns a file's name in lower case and normalized, because some file systems ignore these differences. */
-export const getComparableFileName = (path: string) =>
-  basename(path).normalize('NFKC').toLowerCase();
-
-/** Returns whether a file's name suggests that it contains a secret, or a server's code, settings or database. */
-export function isPrivateFileName(fileName: string): boolean {
-  const path = fileName.replace(APPENDED, '');
-  return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || couldCommittedFileContainSecrets(path);
-}
+/** Returns a path or an address in a form that is equal for all its spellings. Some servers decode them repeatedly. */
+export const toComparable = (path: string): string =>
+  decodePercents(decodePercents(decodePercents(path)))
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}_.-]+(?:\.[^\p{L}\p{N}_.-]+)*/gu, '/');
+const getName = (path: string) => toComparable(basename(path));
+const isSecret = (path: string) => HIDDEN_PATH.test(path) || couldCommittedFileContainSecrets(path);
 
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
-export async function listFiles(root: string, folder = ''): Promise<string[]> {
+async function listFiles(root: string, folder = ''): Promise<string[]> {
   const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
   const filesOfEntries = entries.map(async (entry) => {
     if (entry.name === 'node_modules') return [];
@@ -69,42 +68,44 @@ export function createVisitorAccessRules(
   isBuiltFile: ProjectFiles['has'],
   startScript = '',
 ) {
-  const started = startScript.split(/[\s;&|'"]+/).map(normalize);
+  const started = startScript.split(/[\s;&|'"=]+/).map(normalize);
 
   async function read(path: string): Promise<string> {
     const file = join(appFolder, path);
     const { size } = await stat(file).catch(() => ({ size: 0 }));
-    if (size > LONGEST_SOURCE && !PAGE.test(path)) return '';
+    // Apart from pages and scripts, large files may be videos, which can also have the extension `.ts`.
+    if (size > 256 * 1024 && !PAGE.test(path) && !/\.[cm]?js$/.test(path)) return '';
     return readFile(file, 'utf8').catch(() => '');
   }
 
+  const isForBrowsers = async (path: string) => PUBLIC_FOLDER.test(path) || isBuiltFile(path);
+
   const serverParts = (async () => {
     const files = new Set(await listFiles(appFolder));
+    for (const path of await findSavedCode(appFolder, isBuiltFile)) files.delete(path);
     const servers = new Set<string>();
-    const loaded = new Set<string>();
-    const dataNames = new Set<string>();
-    const follow = async (path: string, text: string): Promise<void> => {
-      for (const name of namesIn(text, LOADED)) {
-        if (DATA.test(name)) dataNames.add(getComparableFileName(name));
+    await mapWithConcurrency(READ_AT_ONCE, [...files], async (path) => {
+      const isProgram = started.includes(path) || TEMPLATE.test(path) || PROGRAM.test(path);
+      if (!PAGE.test(path) && (isProgram || (await isServerProgram(path, read)))) servers.add(path);
+    });
+    /** The source code of the servers, and of the files that they load. */
+    const code = new Map(Array.from(servers, (path) => [path, '']));
+    const names = new Set<string>();
+    // The loop also visits the files that are added while it runs.
+    for (const path of code.keys()) {
+      const text = servers.has(path) || SOURCE.test(path) ? await read(path) : '';
+      code.set(path, TEMPLATE.test(path) ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
+      names.add(getName(path));
+      for (const name of namesIn(code.get(path) ?? '', LOADED)) {
+        if (DATA.test(name)) names.add(getName(name));
         else if (!name.startsWith('.')) continue;
         const file = findModule(files, join(dirname(path), name)) ?? findModule(files, join(name));
-        if (!file || loaded.has(file)) continue;
-        loaded.add(file);
-        if (SOURCE.test(file)) await follow(file, await read(file));
+        if (file && !code.has(file)) code.set(file, '');
       }
-    };
-    await mapWithConcurrency(READ_AT_ONCE, [...files], async (path) => {
-      const isTemplate = TEMPLATE.test(path);
-      const isStarted = started.includes(path) && !PAGE.test(path);
-      const isProgram = isTemplate || isStarted || PROGRAM.test(path);
-      if (!isProgram && !SOURCE.test(path)) return;
-      const text = await read(path);
-      if (!isProgram && !isServerProgram(path, text)) return;
-      servers.add(path);
-      await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
-    });
-    const names = [...servers, ...loaded, ...dataNames].map(getComparableFileName);
-    return { files, servers, loaded, dataNames, names };
+    }
+    const firstPages = [...files].filter((path) => basename(path) === 'index.html');
+    const folders = [...servers, ...Array.from(servers, dirname), ...firstPages].map(dirname);
+    return { files, servers, code, names, servedFolders: [...started, ...folders] };
   })();
 
   async function findMentionedFiles(): Promise<ReadonlySet<string>> {
@@ -112,16 +113,16 @@ export function createVisitorAccessRules(
     const mentioned = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
       const text = await read(path);
-      const imported = namesIn(text, IMPORTED);
-      for (const written of namesIn(text, NAMED)) {
+      const imported = new Set(namesIn(text, IMPORTED));
+      const fileNames = namesIn(text, NAMED).filter((name) => name.includes('.'));
+      for (const written of new Set([...fileNames, ...imported])) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const target = join(folder, name).replace(/^\//, '');
-          const file = (imported.includes(written) && findModule(files, target)) || target;
-          if (mentioned.has(file)) continue;
+          const file = (imported.has(written) && findModule(files, target)) || target;
+          if (mentioned.has(file) || (servers.has(file) && !(await isForBrowsers(file)))) continue;
           mentioned.add(file);
-          const isServerCode = servers.has(file) && !(await isBuiltFile(file));
-          if (!isServerCode && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
+          if (SOURCE.test(file) || DATA.test(file)) await follow(file, page);
         }
       }
     };
@@ -133,20 +134,42 @@ export function createVisitorAccessRules(
 
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || couldCommittedFileContainSecrets(path))
-      return true;
+    if (isSecret(path)) return true;
+    const { files, code, names } = await serverParts;
+    const isNew = startScript && !files.has(path) && !files.has(fullPath);
+    if (isNew && (await isUploadedCode(appFolder, path, code))) return false;
+    if (PROGRAM.test(path)) return true;
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
-    const { servers, loaded, dataNames } = await serverParts;
-    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuiltFile(path));
-    if (servers.has(path) && !isForBrowsers) return true;
-    const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
-    if (!isUsed && (isForBrowsers || !dataNames.has(getComparableFileName(path)))) return false;
+    const isData = DATA.test(path) && names.has(getName(path)) && !(await isForBrowsers(path));
+    if (!isData && !code.has(path) && !SERVER_FILE.test(path)) return false;
     mentionedFiles ??= findMentionedFiles();
     const mentioned = await mentionedFiles;
     return !mentioned.has(path) && !mentioned.has(fullPath);
   }
 
-  return { root: appFolder, isPrivate, serverParts };
+  /** Finds the files that the app may send at an address. Returns null if none of them can be private. */
+  async function findFiles(address: string) {
+    const { code, names, servedFolders } = await serverParts;
+    const parts = [address, ...address.split('/')].map((part) => part.replace(APPENDED, ''));
+    const hasPrivateName = parts.some((part) => SERVER_FILE.test(part) || isSecret(part));
+    if (!hasPrivateName && ![...names].some((name) => address.includes(name))) return null;
+    // Doesn't cache the list of files, because apps can create files with secrets or data at any time.
+    const paths = (await listFiles(appFolder)).filter((path) => address.includes(getName(path)));
+    const found = paths.map(async (path) => {
+      const ownPaths = servedFolders.map((folder) => relative(folder, path));
+      ownPaths.push(...path.split(PUBLIC_FOLDER).slice(-1), '..');
+      const hasOwnAddress = ownPaths.some((own) => address.includes(`/${toComparable(own)}`));
+      // Data and unused code are private only if the address ends with their path, as seen from a served folder.
+      const isShareable = DATA.test(path) || (UPLOADABLE.test(path) && !code.has(path));
+      const isWithheld = await isPrivate(path);
+      if (isWithheld && isShareable && !hasOwnAddress && !isSecret(path)) return [];
+      const isClosed = HIDDEN_PATH.test(path) || (hasOwnAddress && /\.[cm]?[jt]sx?$/.test(path));
+      return { path: join(appFolder, path), name: getName(path), isPrivate: isWithheld, isClosed };
+    });
+    return (await Promise.all(found)).flat();
+  }
+
+  return { isPrivate, findFiles };
 }
 
 export type VisitorAccessRules = ReturnType<typeof createVisitorAccessRules>;

@@ -50,14 +50,17 @@ async function listFiles(versionFolder: string): Promise<string[]> {
   return files;
 }
 
+/** Runs a git command that lists files of a version. Ignores the user's own git settings. */
+export const listFilesWithGit = (versionFolder: string, ...args: string[]): Promise<string[]> =>
+  runGitAndSplitOutputAtNul([...args, '-z'], versionFolder, {
+    gitPath: getGitExecutablePath(),
+    env: createGitServerEnvironment(join(versionFolder, '.git', 'no-hooks')),
+  });
+
 /** Returns the files that haven't changed since they were committed. */
 async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
-  const env = createGitServerEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    runGitAndSplitOutputAtNul([...args, '-z'], versionFolder, {
-      gitPath: getGitExecutablePath(),
-      env,
-    }).catch(returnOnGitError([]));
+    listFilesWithGit(versionFolder, ...args).catch(returnOnGitError([]));
   const [allFiles, changedFiles] = await Promise.all([
     list('ls-files'),
     list('diff', '--name-only', '--no-ext-diff', '--no-textconv', '--ignore-submodules', 'HEAD'),
