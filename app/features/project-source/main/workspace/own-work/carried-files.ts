@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { hasGitEntry } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
-import { readVersionsOfCopiedFiles } from '../worktrees/copied-file-versions';
+import {
+  hashChangedLinesOfCopiedFiles,
+  readVersionsOfCopiedFiles,
+} from '../worktrees/copied-file-versions';
 import {
   type FileVersions,
   filterFiles,
@@ -61,8 +64,17 @@ export async function recordCopiedUserChanges(
   const readFiles = async () =>
     (await readVersionsOfCopiedFiles(sourceCheckout, files, copyProgress)) ??
     readVersionsOfUncommittedFiles(newWorktree, files, copyProgress);
-  const [fileVersions, submoduleVersions] = await Promise.all([
+  const newFiles = new Set(added);
+  const editedFiles = files.filter((name) => !newFiles.has(name));
+  const hashChangedLines = async () => {
+    const digests = await hashChangedLinesOfCopiedFiles(sourceCheckout, editedFiles, copyProgress);
+    if (digests) return digests;
+    await copyProgress.whenCopied;
+    return hashEachChangedLine({ worktree: newWorktree, names: editedFiles });
+  };
+  const [fileVersions, lineDigests, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
+    editedFiles.length > 0 ? hashChangedLines() : [],
     readMovedSubmodules(newWorktree, submodules, copyProgress),
   ]);
   const versions = new Map([...fileVersions, ...submoduleVersions]);
@@ -75,11 +87,7 @@ export async function recordCopiedUserChanges(
   // Record for the new worktree which files and submodules were copied, in which version, and which of them are new.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
   // Also record the lines that the user has changed, to recognize them even if the chat changes the files again.
-  const editedFiles = files.filter((name) => !allAdded.has(name));
-  if (editedFiles.length === 0) return;
-  await copyProgress.whenCopied;
-  const lineDigests = await hashEachChangedLine({ worktree: newWorktree, names: editedFiles });
-  await saveChatRecords(newWorktree, 'carried-lines', lineDigests);
+  if (lineDigests.length > 0) await saveChatRecords(newWorktree, 'carried-lines', lineDigests);
 }
 
 /** Runs git in `checkoutForGit`, because the chat's worktree may no longer exist. */

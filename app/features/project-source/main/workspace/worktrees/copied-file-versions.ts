@@ -5,6 +5,7 @@ import {
 } from '../../../../../../base/common/pausable-work';
 import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { joinGitPath } from '../checkpoints/checkpoint-git';
+import { hashEachChangedLine } from '../own-work/changed-lines';
 import {
   type FileVersions,
   readVersionsOfUncommittedFiles,
@@ -35,20 +36,27 @@ function* readState(
   return hash.digest('hex');
 }
 
-interface Reading {
-  versions: Promise<FileVersions | null>;
+interface Reading<Result> {
+  result: Promise<Result | null>;
   waitingChats: number;
 }
 
 /** The reads in progress, by a hash of the files' names, sizes and modification times. */
-const readings = new Map<string, Reading>();
+type Readings<Result> = Map<string, Reading<Result>>;
+const versionReadings: Readings<FileVersions> = new Map();
+const changedLineReadings: Readings<string[]> = new Map();
 
-/** Reads the versions of files that are being copied. Returns null if one of them was changed in the meantime. */
-export async function readVersionsOfCopiedFiles(
+/**
+ * Reads files in the source checkout while they are being copied. Returns null if one of them was changed in the
+ * meantime.
+ */
+async function readDuringCopy<Result>(
+  readings: Readings<Result>,
   sourceCheckout: string,
   fileNames: readonly string[],
   { commit, whenCopied, omittedFiles }: WorktreeCopyProgress,
-): Promise<FileVersions | null> {
+  read: () => Promise<Result>,
+): Promise<Result | null> {
   const hashCurrentState = () =>
     runWithoutBlockingEventLoop(
       readState(sourceCheckout, fileNames, { commit, omittedFiles }),
@@ -58,19 +66,41 @@ export async function readVersionsOfCopiedFiles(
   // Chats that copy the same files at the same time read them only once. The last chat to finish removes the shared
   // entry.
   const reading = readings.get(stateHash) ?? {
-    versions: readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit }).catch(
-      () => null,
-    ),
+    result: read().catch(() => null),
     waitingChats: 0,
   };
   readings.set(stateHash, reading);
   reading.waitingChats += 1;
   try {
     await whenCopied;
-    const versions = await reading.versions;
-    return (await hashCurrentState()) === stateHash ? versions : null;
+    const result = await reading.result;
+    return (await hashCurrentState()) === stateHash ? result : null;
   } finally {
     reading.waitingChats -= 1;
     if (reading.waitingChats === 0) readings.delete(stateHash);
   }
 }
+
+/** Reads the versions of files that are being copied. Returns null if one of them was changed in the meantime. */
+export const readVersionsOfCopiedFiles = (
+  sourceCheckout: string,
+  fileNames: readonly string[],
+  copyProgress: WorktreeCopyProgress,
+): Promise<FileVersions | null> =>
+  readDuringCopy(versionReadings, sourceCheckout, fileNames, copyProgress, () =>
+    readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit: copyProgress.commit }),
+  );
+
+/** Hashes the changed lines of files that are being copied. Returns null if one of them was changed in the meantime. */
+export const hashChangedLinesOfCopiedFiles = (
+  sourceCheckout: string,
+  fileNames: readonly string[],
+  copyProgress: WorktreeCopyProgress,
+): Promise<string[] | null> =>
+  readDuringCopy(changedLineReadings, sourceCheckout, fileNames, copyProgress, () =>
+    hashEachChangedLine({
+      worktree: sourceCheckout,
+      names: fileNames,
+      baseCommit: copyProgress.commit,
+    }),
+  );
