@@ -87,6 +87,33 @@ it("fastForwardProjectFolder replaces the user's uncommitted changes with the me
   await finished(merged);
 });
 
+it.each([
+  ['equals the merged version', 'done'],
+  ['equals the last commit', 'old'],
+])(
+  'fastForwardProjectFolder keeps a staged version of a file if the file on disk %s',
+  async (_, textOnDisk) => {
+    await git('stash', '-qu');
+    const stageThenWrite = async (stagedText: string) => {
+      await write('page', stagedText);
+      await git('add', 'page');
+      await write('page', textOnDisk);
+    };
+    await stageThenWrite('the good version');
+    const merged = await merge(await beginChat(), { page: 'done' });
+    const replaced = await fastForwardProjectFolder(folder, merged);
+    expect([await read('page'), await git('status', '--porcelain')]).toEqual(['done', '']);
+    expect(replaced?.names).toEqual(['page']);
+    expect(await git('show', `${replaced?.commit}:page`)).toBe('the good version');
+
+    // The second backup has the same files on disk, but another staged version.
+    await git('reset', '-q', '--hard', 'HEAD^');
+    await stageThenWrite('an even better version');
+    const replacedLater = await fastForwardProjectFolder(folder, merged);
+    expect(await git('show', `${replacedLater?.commit}:page`)).toBe('an even better version');
+  },
+);
+
 it('fastForwardProjectFolder works if the user has replaced a folder with a link, or a file with a folder', async () => {
   for (const place of ['kit', 'parts']) await mkdir(join(folder, place));
   const names = ['kit/one', 'parts/two', 'flat'];

@@ -17,9 +17,11 @@ import {
 } from '../workspace/checkpoints/checkpoint-git';
 import { isMergedIntoBase } from '../workspace/merge-checks';
 import { readUserChanges } from '../workspace/own-work/carried-files';
+import { isDeleted } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import {
   type FileVersions,
+  filterFiles,
   type Git,
   getContentId,
   gitIn,
@@ -218,6 +220,29 @@ async function findUserFilesToOverwrite(
   return replaced;
 }
 
+/**
+ * Returns the files whose staged version exists nowhere else: it differs from the last commit, from the file on disk
+ * and from the merged version.
+ */
+async function findStagedVersionsToOverwrite(
+  git: Git,
+  head: string,
+  stagedTree: string,
+  currentVersions: FileVersions,
+  mergedVersions: FileVersions,
+): Promise<string[]> {
+  const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
+  const lostVersions = await filterFiles(
+    await parseFileVersions(stagedChanges),
+    (name, version) =>
+      mergedVersions.has(name) &&
+      !isDeleted(version) &&
+      version !== mergedVersions.get(name) &&
+      version !== currentVersions.get(name),
+  );
+  return [...lostVersions.keys()];
+}
+
 async function checkOutMergedFiles(
   folder: string,
   git: Git,
@@ -283,8 +308,18 @@ export async function fastForwardProjectFolder(
     versions,
     mergedVersions,
   );
-  const stash =
-    replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE) : null;
+  const replacedNames = replaced.map(([name]) => name);
+  const lostStagedNames = await findStagedVersionsToOverwrite(
+    git,
+    head,
+    staged,
+    versions,
+    mergedVersions,
+  );
+  const needsBackup = replacedNames.length + lostStagedNames.length > 0;
+  const stash = needsBackup
+    ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE)
+    : null;
   try {
     await updateIndexFromFolder(git, projectFolder, names);
     await checkOutMergedFiles(projectFolder, git, files, mergedCommit);
@@ -295,9 +330,14 @@ export async function fastForwardProjectFolder(
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
   if (!stash) return null;
+  if (replacedNames.length === 0) {
+    // The second parent of a stash commit contains the staged files.
+    const stagedCommit = await git(['rev-parse', `${stash.commit}^2`]);
+    return { names: lostStagedNames.map(decodeGitPath), commit: stagedCommit };
+  }
   const hasSubmodule = replaced.some(([, version]) => isSubmodule(version));
   return {
-    names: replaced.map(([name]) => decodeGitPath(name)),
+    names: replacedNames.map(decodeGitPath),
     commit: stash.commit,
     ...(hasSubmodule && { hasSubmodule }),
   };

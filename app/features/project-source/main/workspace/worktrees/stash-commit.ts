@@ -36,11 +36,15 @@ export async function saveStashCommit(
 ): Promise<StashCommit> {
   const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', STASH_REFS];
   const lines = (await git(list)).split('\n');
-  const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
-  if (existingLine) {
+  for (const line of lines) {
+    if (!line.startsWith(`${state.files} ${state.head} `)) continue;
+    const commit = line.split(' ').at(-1) ?? '';
+    const stagedTrees = await git(['rev-parse', `${commit}^2^{tree}`, state.staged]);
+    const [keptTree, stagedTree] = stagedTrees.split('\n');
+    // If the staged files are the same as the uncommitted ones, the commit already contains them.
+    const hasStagedFiles = stagedTree === keptTree || stagedTree === state.files;
     // An earlier backup with the same files has already created this commit, so `discard` must not delete it.
-    const commit = existingLine.split(' ').at(-1) ?? '';
-    return { commit, discard: async () => {} };
+    if (hasStagedFiles) return { commit, discard: async () => {} };
   }
   const commit = await commitAsStash(git, state, title);
   const ref = `${STASH_REFS}/${commit}`;
