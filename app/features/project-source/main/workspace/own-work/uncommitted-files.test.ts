@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
@@ -175,7 +175,37 @@ describe('a file that the user has never committed', () => {
     expect(await askAboutFiles()).toEqual([]);
     await startChat('second');
     expect(await askAboutFiles()).toEqual(['mine.ts']);
-    await inProject('push', '-q', 'origin', 'vostrel/first:refs/heads/feature');
+    await inProject('switch', '-q', '-c', 'feature');
+    await commitFile(project, 'mine.ts', 'one');
+    await inProject('push', '-q', 'origin', 'feature');
+    expect(await askAboutFiles()).toEqual([]);
+  });
+
+  it("requires the user's consent even if another chat has pushed the file in a renamed branch, and the user has deleted it since", async () => {
+    await write('mine.ts', 'one');
+    await startChat('first');
+    await inChat('branch', '-m', 'feat/first');
+    await commitAll();
+    await inChat('push', '-q', 'origin', 'feat/first');
+    await startChat('second');
+    expect(await askAboutFiles()).toEqual(['mine.ts']);
+    await rm(join(project, 'mine.ts'));
+    expect(await askAboutFiles()).toEqual(['mine.ts']);
+    await commitAll();
+    expect(await countAskedCommits()).toBe(1);
+  });
+
+  it("requires the user's consent if the user has pushed a backup of the file, but still has it uncommitted", async () => {
+    await write('mine.ts', 'one');
+    await inProject('switch', '-q', '-c', 'backup');
+    await inProject('add', 'mine.ts');
+    await inProject('commit', '-qm', 'Backup');
+    await inProject('push', '-q', 'origin', 'backup');
+    await inProject('switch', '-q', 'main');
+    await write('mine.ts', 'one');
+    await startChat('chat');
+    expect(await askAboutFiles()).toEqual(['mine.ts']);
+    await inProject('push', '-q', 'origin', 'backup:main');
     expect(await askAboutFiles()).toEqual([]);
   });
 

@@ -194,11 +194,7 @@ it("the user's commits aren't marked as removed while another branch or a detach
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
   await inProject('branch', '-qD', 'main');
-  const refusal = createFailureIfUserRemovedCommits(await findUnpushedUserCommits(chat));
-  expect(refusal).toMatchObject({
-    error: expect.stringContaining('You removed these commits from your project folder'),
-  });
-  expect(refusal).not.toHaveProperty('code');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
 });
 
 it("pushing a chat requires no consent for a user's commit if the agent has committed the same change", async () => {
@@ -293,6 +289,50 @@ it("pushing a chat doesn't require consent for the chat's own commits after the 
   await inChat('merge', '-q', '--no-edit', 'main');
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['key.txt']);
+});
+
+it("pushing a chat requires consent for changes that the user has added to a copy of the agent's commit", async () => {
+  await inProject('cherry-pick', 'vostrel/chat');
+  await writeFile(join(project, 'key.txt'), 'secret');
+  await inProject('add', 'key.txt');
+  await inProject('commit', '-q', '--amend', '--no-edit');
+  await inProject('branch', '-q', 'amended');
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  await commitFile(project, 'new.txt', 'new');
+  await inProject('push', '-q', 'origin', 'main');
+  // Git records this copy like a rebased commit, not like an amended one.
+  await inProject('cherry-pick', 'amended');
+  await inChat('merge', '-q', '--no-edit', 'main');
+  expect(await find()).toEqual(['work.txt']);
+});
+
+it('the user is asked about their commits if the branch that the chat began from was deleted or renamed', async () => {
+  await inProject('switch', '-q', '-c', 'fix/a');
+  await storeBranchBase(project, 'vostrel/chat', 'fix/a');
+  await inProject('switch', '-q', '--detach', 'origin/main');
+  await inProject('branch', '-q', '-m', 'fix/a', 'fix/b');
+  await inProject('branch', '-q', '-f', 'main', 'origin/main');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  await inProject('branch', '-q', '-D', 'fix/b');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+  // The agent may have renamed the chat's branch, too.
+  await inChat('branch', '-m', 'feat/chat');
+  expect(await find()).toEqual(['lines', 'mine.txt']);
+});
+
+it('the user is asked about commits that the host no longer has, because a branch was deleted or replaced there', async () => {
+  const listAsked = async () => {
+    const { commits } = await findUserCommitsNeedingPushConsent(chat, async () => true);
+    return commits.map(({ subject }) => subject);
+  };
+  await inProject('push', '-q', 'origin', 'main:fix/a', 'main:fix/b');
+  expect(await listAsked()).toEqual([]);
+  await runGit(['push', '-q', 'origin', ':fix/a'], colleague);
+  expect(await listAsked()).toEqual([]);
+  await runGit(['push', '-q', 'origin', '+main:fix/b'], colleague);
+  expect(await listAsked()).toEqual(['lines', 'mine.txt']);
+  // The user's own remote-tracking branch is kept.
+  expect(await inProject('branch', '-r', '--list', 'origin/fix/a')).not.toBe('');
 });
 
 it('the user is still asked about their commits after the agent has amended one and rebased the branch', async () => {

@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
@@ -10,11 +9,16 @@ import { CREATES_COMMIT } from '../../publishing/replaced-commit';
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
-import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { createRemoteRefArguments, findRemotesAndBaseBranches, type GitHost } from './git-host';
-import { findUserFilesInCommits, type UserFile } from './user-files';
+import {
+  createRemoteRefArguments,
+  findRemotesAndBaseBranches,
+  findUserBranch,
+  type GitHost,
+  updateRemoteBranches,
+} from './git-host';
+import { findUserFilesInCommits, setStartCommitPushed, type UserFile } from './user-files';
 
 export interface UserCommit {
   id: string;
@@ -72,11 +76,19 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
   });
 }
 
-/** Recognizes amended and rebased commits by their author and time. */
-async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
+/** Recognizes amended and rebased commits by their author and time, unless the user has added changes to them. */
+async function createCommitChecks(checkout: string, { commits, first, before }: UnsentWork) {
   const { entries, made } = await readReflogsOfChatBranches(checkout);
   const chatAuthors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
+  const copies = commits.filter(
+    ({ id, author }) => chatAuthors.has(author) && !idsMadeByChats.has(id),
+  );
+  const copiedAuthors = new Set(copies.map(({ author }) => author));
+  const originals = made.filter(({ author }) => copiedAuthors.has(author));
+  const copiesChangedByUser = new Set(
+    await findUnmergedCommits(checkout, getIds(copies), [], getIds(originals)),
+  );
   const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
   // Git deletes old reflog entries, so commits older than the oldest remaining entry count as created by the chat.
@@ -87,24 +99,14 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
   const isOwn = (commit: UnsentCommit) =>
     !idsMadeByChats.has(commit.id) &&
-    (isInitial(commit) || !(chatAuthors.has(commit.author) || commit.time <= unknownUntil));
+    (isInitial(commit) ||
+      copiesChangedByUser.has(commit.id) ||
+      !(chatAuthors.has(commit.author) || commit.time <= unknownUntil));
   const isOfChat = new Set(getIds(entries.filter(({ text }) => CREATES_COMMIT.test(text))));
   return { isOwn, isInitial, made, isOfChat };
 }
 
 const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
-
-/** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
-function findUserBranch(checkout: string, current: string, { bases }: GitHost): string {
-  const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
-  let branch = isOfChat(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
-  const visited = new Set<string>();
-  while (isOfChat(branch) && !visited.has(branch)) {
-    visited.add(branch);
-    branch = bases.of(branch) ?? '';
-  }
-  return isOfChat(branch) ? '' : branch;
-}
 
 type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
@@ -113,12 +115,13 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
   const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
-  const findRef = (...patterns: string[]) =>
-    runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
-  const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
-  const isHostEmpty = mayHostBeEmpty && !(refs.length > 0 && (await findRef(...refs)));
+  const listSent = ['rev-list', '--max-count=1', ...createRemoteRefArguments(host), '--'];
+  const isHostEmpty =
+    mayHostBeEmpty && !(host.remotes.length > 0 && (await runGit(listSent, checkout)));
+  const listMain = ['for-each-ref', '--count=1', '--format=%(objectname)'];
+  const findMain = () => runGit([...listMain, 'refs/heads/main', 'refs/heads/master'], checkout);
   // If the git host has no part of the project yet, a push also includes the main branch.
-  const main = isHostEmpty ? splitLines(await findRef('refs/heads/main', 'refs/heads/master')) : [];
+  const main = isHostEmpty ? splitLines(await findMain()) : [];
   const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
   const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
   return { commits, first, before, isHostEmpty };
@@ -152,13 +155,17 @@ async function findRemoved(
     const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
     return missing.filter((commit) => originals.has(getOriginalId(commit)));
   };
-  const missing = userBranch ? await selectMissing(initial, `refs/heads/${userBranch}`) : initial;
-  const removed = await selectMissing(missing, 'main-worktree/HEAD');
-  const verify = ['show-ref', '--verify', '--quiet', `refs/heads/${userBranch}`];
-  const isOnUserBranch =
+  const userRef = `refs/heads/${userBranch}`;
+  const verify = ['show-ref', '--verify', '--quiet', userRef];
+  // If the user has renamed or deleted the branch, it's unknown whether they have also removed the commits.
+  const isBranchGone =
     userBranch !== '' &&
-    removed.length === missing.length &&
-    (missing.length === 0 || (await hasGitCommandSucceeded(runGit(verify, checkout))));
+    initial.length > 0 &&
+    !(await hasGitCommandSucceeded(runGit(verify, checkout)));
+  const candidates = isBranchGone ? [] : initial;
+  const missing = userBranch ? await selectMissing(candidates, userRef) : candidates;
+  const removed = await selectMissing(missing, 'main-worktree/HEAD');
+  const isOnUserBranch = userBranch !== '' && !isBranchGone && removed.length === missing.length;
   const branch = isOnUserBranch
     ? userBranch
     : ((await readCheckedOutBranch(getProjectFolderOfWorktree(checkout))) ?? '');
@@ -171,18 +178,24 @@ async function findRemoved(
   return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
-/** Finds the user's own commits that a push would send to the git host for the first time. */
+/**
+ * Finds the user's own commits that a push would send to the git host for the first time. With `asksHost`, first asks
+ * the host for its current branches.
+ */
 export async function findUnpushedUserCommits(
   checkout: string,
   usesPushRemoteOfBranch = false,
+  asksHost = false,
 ): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
   const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
   const host = await findRemotesAndBaseBranches(checkout, branchToPush);
+  if (asksHost && isChatWorktree(checkout)) await updateRemoteBranches(host);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
+  setStartCommitPushed(checkout, unsent.before.length === 0);
   if (commits.length === 0) return nothing;
   const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
@@ -207,7 +220,7 @@ export async function findUnpushedUserCommits(
   const toOwn = ({ id, subject }: UnsentCommit, isRemoved = false) => ({ id, subject, isRemoved });
   if (!checks) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
-  const userBranch = findUserBranch(checkout, nothing.branch, host);
+  const userBranch = findUserBranch(host, nothing.branch);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
   const withFiles = others.flatMap((commit) => {

@@ -191,7 +191,7 @@ export async function findUserCommitsNeedingPushConsent(
   isSentToExternalHost: IsSentToExternalHost,
   usesConfiguredRemote = false,
 ): Promise<UserCommits & { wasAsked: boolean }> {
-  const userCommits = await findUnpushedUserCommits(checkout, usesConfiguredRemote);
+  const userCommits = await findUnpushedUserCommits(checkout, usesConfiguredRemote, true);
   const agreed = await readFilesUserAgreedToCommit(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
   const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;

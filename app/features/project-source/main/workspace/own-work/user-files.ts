@@ -4,9 +4,15 @@ import {
   type PausableWork,
   runWithoutBlockingEventLoop,
 } from '../../../../../../base/common/pausable-work';
-import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import {
+  getProjectFolderOfWorktree,
+  isChatWorktree,
+  returnOnGitError,
+  runGit,
+} from '../../../../../../base/node/git';
 import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { detectDefaultBranch } from '../default-branch';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
 import { readHead } from '../worktrees/copy-checkout-state';
@@ -17,7 +23,6 @@ import {
   STATUS,
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CopiedChanges,
   readDigestsOfUserChanges,
@@ -26,7 +31,12 @@ import {
 } from './carried-files';
 import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { createRemoteRefArguments, findRemotesAndBaseBranches } from './git-host';
+import {
+  createRemoteRefArguments,
+  findRemotesAndBaseBranches,
+  findUserBranch,
+  getRemoteRefs,
+} from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
@@ -139,7 +149,17 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
+/** The chats whose first commit was on the git host before the last push. */
+const chatsBasedOnPushedWork = new Set<string>();
+
+/** Remembers whether the git host has a chat's first commit. If so, nothing that the chat undoes is private. */
+export function setStartCommitPushed(worktree: string, isPushed: boolean): void {
+  if (isPushed) chatsBasedOnPushedWork.add(worktree);
+  else chatsBasedOnPushedWork.delete(worktree);
+}
+
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
+  if (chatsBasedOnPushedWork.has(worktree)) return [];
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
@@ -267,26 +287,44 @@ function* indexChanges(
   return [keys, newestVersions];
 }
 
-/** Ignores files that other chats have pushed, because the user's consent to push a file only applies to one chat. */
+/**
+ * Returns a check whether the user has already pushed a file. Any branch of the host counts, except for commits of other
+ * chats, because the user's consent only applies to one chat. If the file is still uncommitted in the project folder,
+ * only the main branch, the branch that the chat began from and the chat's own branch count. Others may be backups.
+ */
 export async function createPushedFileCheck(
   chatWorktree: string,
 ): Promise<(file: UserFile, isCommitted: boolean) => boolean> {
   const first = await readChatStartCommit(chatWorktree);
   const { branch } = await readHead(chatWorktree);
-  const { remotes } = await findRemotesAndBaseBranches(chatWorktree);
-  const refs = remotes.flatMap((name) => [
-    `--exclude=${name}/${WORKTREE_BRANCH_PREFIX}*`,
-    `--remotes=${name}`,
-    `refs/remotes/${name}/${branch}`,
-  ]);
-  const commits = await listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
+  const host = await findRemotesAndBaseBranches(chatWorktree);
+  const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
+  const targets = [branch, findUserBranch(host, branch ?? ''), main].flatMap((name) => name || []);
+  const targetRefs = getRemoteRefs(host, targets);
+  const before = ['--not', ...(first ? [first] : [])];
+  const onTargets = new Set(await listCommits(chatWorktree, ...targetRefs, ...before));
+  const allRefs = [...targetRefs, ...createRemoteRefArguments(host)];
+  const { made } = await readReflogsOfChatBranches(chatWorktree);
+  const idsMadeByChats = new Set(made.map(({ id }) => id));
+  const commits = (await listCommits(chatWorktree, ...allRefs, ...before)).filter(
+    (id) => onTargets.has(id) || !idsMadeByChats.has(id),
+  );
   const changes = await listCommitChanges(chatWorktree, commits);
-  const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));
+  const changesOnTargets = changes.filter(({ commit }) => onTargets.has(commit));
+  const pushed = await runWithoutBlockingEventLoop(indexChanges(changes));
+  const pushedToTargets = await runWithoutBlockingEventLoop(indexChanges(changesOnTargets));
+
+  const projectFolder = getProjectFolderOfWorktree(chatWorktree);
+  const status = readPathsFromGitOutput(projectFolder, '--no-optional-locks', ...STATUS);
+  const entries = await status.catch(returnOnGitError([]));
+  const uncommitted = new Set(entries.map((entry) => entry.slice(3)));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
+    const [originalName, originalVersion] = splitFileNameAndVersion(origin);
+    const [keys, newestVersions] = uncommitted.has(originalName) ? pushedToTargets : pushed;
     // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
     const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
     // A version that was derived from another one also counts as pushed if the other one was pushed.
-    return keys.has(getKey(name, version)) || keys.has(getKey(...splitFileNameAndVersion(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(originalName, originalVersion));
   };
 }
