@@ -162,13 +162,13 @@ async function fetchReplacementBranch(
   const { path } = checkout;
   const git = (args: readonly string[]) => runGit(args, path);
   const successor = await findReplacementForDeletedBranch(path, git, deletedBranch);
-  const branch = successor ?? (await detectDefaultBranch(path));
+  const branch = successor?.branch ?? (await detectDefaultBranch(path));
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
-  // Two cases need no further check. The branch `successor` is known to contain the changes of the deleted branch. A
-  // pull request that was closed without a merge has added no changes to the deleted branch.
-  if (successor || pr.state !== 'MERGED') return startPoint;
+  // Two cases need no further check. The branch `successor` may be known to contain the changes of the deleted branch.
+  // A pull request that was closed without a merge has added no changes to the deleted branch.
+  if (successor?.isMerged || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.
   const lastCommit = await fetchMergedPullRequestHead(path, remote, pr);

@@ -4,7 +4,6 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
 import { wasHeadEverMergedIntoBase } from './merge-checks';
-import { readChatStartCommit } from './own-work/chat-records';
 import { getOutputOrNull, run } from './run-command';
 
 const GITHUB_TIMEOUT_MS = 5000;
@@ -99,21 +98,18 @@ export async function assertDeletedBranchWasMerged(
 }
 
 /**
- * Returns the last known commit of a branch that was deleted on origin, as a ref or an ID. Returns an empty string if
- * the branch was never pushed.
+ * Returns the last known commit of a branch that was deleted on origin, as a ref. Returns an empty string if the branch
+ * was never pushed, and null if a chat began from the branch, but git no longer knows it.
  */
 async function findLastCommitOfDeletedBranch(
   root: string,
   git: GitRunner,
   deletedBranch: string,
-): Promise<string> {
+): Promise<string | null> {
   const trackingRef = `refs/remotes/origin/${deletedBranch}`;
   const format = '--format=%(refname) %(upstream)';
   const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
-  if (!refs) {
-    // With both the branch and its remote-tracking branch gone, fall back to the chat's recorded start commit.
-    return isChatWorktree(root) ? readChatStartCommit(root) : '';
-  }
+  if (!refs) return isChatWorktree(root) ? null : '';
   // The tracking ref is listed if it exists or is still set as the upstream. Either means that the branch has been
   // pushed.
   const wasPushed = refs.split(/\s/).includes(trackingRef);
@@ -124,27 +120,29 @@ async function findLastCommitOfDeletedBranch(
 }
 
 /**
- * Returns origin's default branch, as the replacement for a branch that was deleted or renamed on origin. Returns null
- * if `deletedBranch` was never pushed, or if it is still the default branch. Throws if the default branch lacks the
- * changes of `deletedBranch`.
+ * Returns origin's default branch, as the replacement for a branch that was deleted or renamed. Returns null if
+ * `deletedBranch` was never pushed, or if it is still the default branch. Throws if the default branch lacks the changes
+ * of `deletedBranch`. `isMerged` is false if git no longer knows these changes.
  */
 export async function findReplacementForDeletedBranch(
   root: string,
   git: GitRunner,
   deletedBranch: string,
-): Promise<string | null> {
+): Promise<{ branch: string; isMerged: boolean } | null> {
   const lastCommit = await findLastCommitOfDeletedBranch(root, git, deletedBranch);
-  if (!lastCommit) return null;
+  if (lastCommit === '') return null;
   const remoteHead = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
   const currentDefault = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(remoteHead)?.[1];
   if (!currentDefault || currentDefault === deletedBranch) return null;
   const trackingRef = `refs/remotes/origin/${currentDefault}`;
   await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${trackingRef}`]);
-  await assertDeletedBranchWasMerged(
-    root,
-    { deletedBranch, lastCommit },
-    { branch: currentDefault, commit: trackingRef },
-  );
+  if (lastCommit !== null) {
+    await assertDeletedBranchWasMerged(
+      root,
+      { deletedBranch, lastCommit },
+      { branch: currentDefault, commit: trackingRef },
+    );
+  }
   await git(['remote', 'set-head', 'origin', currentDefault]);
-  return currentDefault;
+  return { branch: currentDefault, isMerged: lastCommit !== null };
 }

@@ -109,7 +109,9 @@ export async function createGitHubPr(
     return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
   const successor = baseCommit ? null : await findReplacementForDeletedBranch(root, git, base);
-  if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, draftServices);
+  if (successor) {
+    return createGitHubPr(host, { ...request, baseBranch: successor.branch }, draftServices);
+  }
   const merged = findMergedPullRequest(listed, base);
   let pushedCommit = branchCommit;
   if (requireAlreadyPushed) {

@@ -16,6 +16,7 @@ import { commitFile } from '../../project-fixture';
 import { recordUserChangesInCopiedSubmodule } from '../../publishing/submodule-changes';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
+import { storeBranchBase } from '../../workspace/branch-base';
 import { GitContextService } from '../../workspace/observation/git-context-service';
 import type {
   PullRequestService,
@@ -404,6 +405,48 @@ it('a pull request goes to the default branch if its base was deleted both here 
   // The pull request's description mentions only commits whose changes aren't in main yet.
   const { body } = github.pullRequests.find((pr) => pr.number === numberOf(created)) ?? {};
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
+});
+
+it("a pull request goes to the default branch if the user has renamed the chat's base branch, but asks about the user's unpushed commits", async () => {
+  await git('switch', '-qc', 'fix/a', 'origin/main');
+  await commitFile(folder, 'fix.txt', 'new');
+  const chat = join(`${folder}-vostrel-worktrees`, 'fixing');
+  await git('worktree', 'add', '-qb', 'vostrel/fixing', chat);
+  await storeBranchBase(folder, 'vostrel/fixing', 'fix/a');
+  await git('branch', '-m', 'fix/b');
+  await git('switch', '-q', branch);
+  await commitFile(chat, 'work.txt', 'done');
+  trusted.push(chat);
+  const isProjectRootRegistered = () => true;
+  const createFromChat = (sendsOwnCommits: boolean) =>
+    runGitActionForProject(
+      {
+        operation: 'create-pr',
+        projectPath: chat,
+        baseBranch: 'fix/a',
+        isSent: async () => true,
+        sendsOwnCommits,
+        expectedBranch: null,
+        conversationId: null,
+        conversationTitle: null,
+        latestUserText: null,
+        modelSelection: null,
+      },
+      {
+        isProjectRootRegistered,
+        gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
+        getAllowedProjectRoots: () => [],
+        generateCommitDraft: async () => ({ message: '' }),
+      },
+    );
+  expect(await createFromChat(false)).toMatchObject({
+    code: 'OWN_COMMITS',
+    error: expect.stringContaining('“fix.txt”'),
+  });
+  expect(await createFromChat(true)).toMatchObject({
+    pr: { baseBranch: 'main' },
+    message: expect.stringContaining('because origin has no branch fix/a.'),
+  });
 });
 
 it("a chat continues from the default branch if the chat's base branch was merged and deleted", async () => {
