@@ -29,45 +29,61 @@ export async function readRemoteHead(
   return head;
 }
 
-/**
- * Updates those remote-tracking branches that have changed on the remote, and returns the names of those that no longer
- * exist there. Returns an empty list if the remote can't be reached.
- */
-export async function findBranchesDeletedOnRemote(
+/** The remote-tracking branches that no longer existed on their remote when it was last asked, by checkout. */
+const deletedBranches = new Map<string, ReadonlySet<string>>();
+
+/** Returns names such as “origin/fix”. Git keeps these branches until the user prunes them. */
+export const getBranchesDeletedOnRemote = (checkout: string): ReadonlySet<string> =>
+  deletedBranches.get(checkout) ?? new Set();
+
+/** Lists branches as a map from their names, such as “origin/fix”, to their latest commits. */
+async function listBranches(
   checkout: string,
   remote: string,
-): Promise<string[]> {
-  const list = async (args: readonly string[], prefix: string) => {
-    const output = await runGit(args, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
-    const lines = output.split('\n').filter(Boolean);
-    return new Map(
-      lines.map((line): [string, string] => {
-        const [commit = '', ref = ''] = line.split('\t');
-        return [ref.slice(prefix.length), commit];
-      }),
-    );
-  };
-  const trackingRefs = `refs/remotes/${remote}/`;
-  const format = '--format=%(objectname)%09%(refname)';
-  try {
-    const [currentBranches, knownBranches] = await Promise.all([
-      list(['ls-remote', '--heads', remote], 'refs/heads/'),
-      list(['for-each-ref', format, trackingRefs], trackingRefs),
-    ]);
-    const names = [...knownBranches.keys()];
-    const changedNames = names.filter((name) => {
-      const commit = currentBranches.get(name);
-      return commit !== undefined && commit !== knownBranches.get(name);
-    });
-    if (changedNames.length > 0) {
-      const refspecs = changedNames.map((name) => `+refs/heads/${name}:${trackingRefs}${name}`);
-      const fetchOptions = ['--quiet', '--no-tags', '--no-recurse-submodules'];
-      // A failure is ignored, because it usually means that another fetch is updating the same branches.
-      await runGit(['fetch', ...fetchOptions, remote, ...refspecs], checkout).catch(() => {});
-    }
-    return names.filter((name) => !currentBranches.has(name));
-  } catch {
-    // The push that follows fails as well, and explains the reason to the user.
-    return [];
+  refPrefix: string,
+  list: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  const output = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
+  const branches = new Map<string, string>();
+  for (const line of output.split('\n')) {
+    const [commit = '', ref = ''] = line.split('\t');
+    if (ref) branches.set(`${remote}/${ref.slice(refPrefix.length)}`, commit);
   }
+  return branches;
+}
+
+/** Fetches the branches that have changed on the remote. Returns those that git knows, but that no longer exist there. */
+async function updateBranchesOfRemote(checkout: string, remote: string): Promise<string[]> {
+  const trackingPrefix = `refs/remotes/${remote}/`;
+  const listKnown = ['for-each-ref', '--format=%(objectname)%09%(refname)', trackingPrefix];
+  const [currentBranches, knownBranches] = await Promise.all([
+    listBranches(checkout, remote, 'refs/heads/', ['ls-remote', '--heads', remote]),
+    listBranches(checkout, remote, trackingPrefix, listKnown),
+  ]);
+  const refspecs: string[] = [];
+  const deletedNames: string[] = [];
+  for (const [name, knownCommit] of knownBranches) {
+    const commit = currentBranches.get(name);
+    const branch = name.slice(remote.length + 1);
+    if (!commit) deletedNames.push(name);
+    else if (commit !== knownCommit) refspecs.push(`+refs/heads/${branch}:refs/remotes/${name}`);
+  }
+  if (refspecs.length > 0) {
+    const options = ['--quiet', '--no-tags', '--no-recurse-submodules'];
+    // A failure is ignored, because it usually means that another fetch is updating the same branches.
+    await runGit(['fetch', ...options, remote, ...refspecs], checkout).catch(() => {});
+  }
+  return deletedNames;
+}
+
+/**
+ * Asks remotes which branches they have now, because git only remembers those of the last fetch. Ignores errors: if a
+ * remote can't be reached, the push that follows fails as well, and explains the reason to the user.
+ */
+export async function updateRemoteBranches(
+  checkout: string,
+  remotes: readonly string[],
+): Promise<void> {
+  const updates = remotes.map((remote) => updateBranchesOfRemote(checkout, remote).catch(() => []));
+  deletedBranches.set(checkout, new Set((await Promise.all(updates)).flat()));
 }

@@ -1,5 +1,7 @@
+import { basename } from 'node:path';
 import { findSettingValue, parseGitSettings } from '../../../../../base/node/git';
 import { run } from './run-command';
+import { WORKTREE_BRANCH_PREFIX } from './worktrees/worktree-names';
 
 /**
  * Returns the name of the git setting that stores a branch's base. Git deletes the setting together with the branch.
@@ -29,4 +31,22 @@ export function parseBaseBranchSettings(gitConfigOutput: string): BaseBranchSett
     of: (branch: string) => findSettingValue(settings, keyOf(branch)),
     hasBranchSettings: settings.some(({ key }) => key.startsWith('branch.')),
   };
+}
+
+/** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
+export function findUserBranch(
+  { of: getBase }: BaseBranchSettings,
+  chatWorktree: string,
+  currentBranch: string,
+): string {
+  const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
+  // If the agent has renamed the chat's branch, git has also renamed the setting with its base.
+  const hasBase = isOfChat(currentBranch) || getBase(currentBranch);
+  let branch = hasBase ? currentBranch : WORKTREE_BRANCH_PREFIX + basename(chatWorktree);
+  const visited = new Set<string>();
+  do {
+    visited.add(branch);
+    branch = getBase(branch) ?? '';
+  } while (isOfChat(branch) && !visited.has(branch));
+  return isOfChat(branch) ? '' : branch;
 }

@@ -12,7 +12,6 @@ import {
   readVersionsOfUncommittedFiles,
   type WorktreeCopyProgress,
 } from '../worktrees/file-versions';
-import { hashEachChangedLine } from './changed-lines';
 import { readChatRecords, readChatStartCommit, saveChatRecords } from './chat-records';
 
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
@@ -66,15 +65,9 @@ export async function recordCopiedUserChanges(
     readVersionsOfUncommittedFiles(newWorktree, files, copyProgress);
   const newFiles = new Set(added);
   const editedFiles = files.filter((name) => !newFiles.has(name));
-  const hashChangedLines = async () => {
-    const digests = await hashChangedLinesOfCopiedFiles(sourceCheckout, editedFiles, copyProgress);
-    if (digests) return digests;
-    await copyProgress.whenCopied;
-    return hashEachChangedLine({ worktree: newWorktree, names: editedFiles });
-  };
   const [fileVersions, lineDigests, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
-    editedFiles.length > 0 ? hashChangedLines() : [],
+    hashChangedLinesOfCopiedFiles(sourceCheckout, newWorktree, editedFiles, copyProgress),
     readMovedSubmodules(newWorktree, submodules, copyProgress),
   ]);
   const versions = new Map([...fileVersions, ...submoduleVersions]);

@@ -132,16 +132,14 @@ interface FileChanges {
   names: readonly string[];
   /** The commits that contain the changes. If they are absent, the uncommitted changes are used. */
   commits?: readonly string[];
-  /** The commit with which the uncommitted changes are compared. */
-  baseCommit?: string;
 }
 
-async function digestFiles({ worktree, names, commits, baseCommit = 'HEAD' }: FileChanges) {
+async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
   const paths = limitPaths(new Set(names));
   const changes = commits
     ? await readCommits(worktree, commits, paths)
-    : await readChanges(worktree, 'diff-index', ...PATCH, baseCommit, '--', ...paths);
+    : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
   return runWithoutBlockingEventLoop(createDigests(changes));
 }
 

@@ -1,24 +1,20 @@
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
-  hasGitCommandSucceeded,
   isChatWorktree,
+  returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
+import { updateRemoteBranches } from '../../publishing/remote-head';
 import { CREATES_COMMIT } from '../../publishing/replaced-commit';
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
+import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import {
-  createRemoteRefArguments,
-  findRemotesAndBaseBranches,
-  findUserBranch,
-  type GitHost,
-  updateRemoteBranches,
-} from './git-host';
-import { findUserFilesInCommits, setStartCommitPushed, type UserFile } from './user-files';
+import { createRemoteRefArguments, findRemotesAndBaseBranches, type GitHost } from './git-host';
+import { chatsBasedOnPushedWork, findUserFilesInCommits, type UserFile } from './user-files';
 
 export interface UserCommit {
   id: string;
@@ -127,10 +123,11 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   return { commits, first, before, isHostEmpty };
 }
 
+/** Returns the commits that a branch lacks. Returns none if the user has renamed or deleted the branch. */
 async function findMissing(checkout: string, ids: readonly string[], branch: string) {
   if (ids.length === 0) return [];
-  const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
-  const unreachable = new Set(splitLines(await runGit(list, checkout)));
+  const list = runGit(['rev-list', ...ids, '--not', branch, '--'], checkout);
+  const unreachable = new Set(splitLines(await list.catch(returnOnGitError(''))));
   const candidates = ids.filter((id) => unreachable.has(id));
   return findUnmergedCommits(checkout, candidates, [branch]);
 }
@@ -155,20 +152,12 @@ async function findRemoved(
     const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
     return missing.filter((commit) => originals.has(getOriginalId(commit)));
   };
-  const userRef = `refs/heads/${userBranch}`;
-  const verify = ['show-ref', '--verify', '--quiet', userRef];
-  // If the user has renamed or deleted the branch, it's unknown whether they have also removed the commits.
-  const isBranchGone =
-    userBranch !== '' &&
-    initial.length > 0 &&
-    !(await hasGitCommandSucceeded(runGit(verify, checkout)));
-  const candidates = isBranchGone ? [] : initial;
-  const missing = userBranch ? await selectMissing(candidates, userRef) : candidates;
+  const missing = userBranch ? await selectMissing(initial, `refs/heads/${userBranch}`) : initial;
   const removed = await selectMissing(missing, 'main-worktree/HEAD');
-  const isOnUserBranch = userBranch !== '' && !isBranchGone && removed.length === missing.length;
-  const branch = isOnUserBranch
-    ? userBranch
-    : ((await readCheckedOutBranch(getProjectFolderOfWorktree(checkout))) ?? '');
+  const branch =
+    userBranch && removed.length === missing.length
+      ? userBranch
+      : ((await readCheckedOutBranch(getProjectFolderOfWorktree(checkout))) ?? '');
   const found = { branch, removed: new Set(removed) };
   const [last] = removed;
   if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;
@@ -178,26 +167,25 @@ async function findRemoved(
   return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
-/**
- * Finds the user's own commits that a push would send to the git host for the first time. With `asksHost`, first asks
- * the host for its current branches.
- */
+/** Finds the user's own commits that a push would send to the git host for the first time. */
 export async function findUnpushedUserCommits(
   checkout: string,
   usesPushRemoteOfBranch = false,
-  asksHost = false,
+  updatesRemoteBranches = false,
 ): Promise<UserCommits> {
   const { branch: currentBranch, commit: head } = await readHead(checkout);
   const nothing = { branch: currentBranch ?? '', commits: [] };
   if (!head) return nothing;
   const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
   const host = await findRemotesAndBaseBranches(checkout, branchToPush);
-  if (asksHost && isChatWorktree(checkout)) await updateRemoteBranches(host);
+  const isChat = isChatWorktree(checkout);
+  if (updatesRemoteBranches && isChat) await updateRemoteBranches(checkout, host.externalRemotes);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
-  setStartCommitPushed(checkout, unsent.before.length === 0);
+  if (unsent.before.length === 0) chatsBasedOnPushedWork.add(checkout);
+  else chatsBasedOnPushedWork.delete(checkout);
   if (commits.length === 0) return nothing;
-  const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
+  const checks = isChat ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
   const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
@@ -220,7 +208,7 @@ export async function findUnpushedUserCommits(
   const toOwn = ({ id, subject }: UnsentCommit, isRemoved = false) => ({ id, subject, isRemoved });
   if (!checks) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
-  const userBranch = findUserBranch(host, nothing.branch);
+  const userBranch = findUserBranch(host.bases, checkout, nothing.branch);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
   const withFiles = others.flatMap((commit) => {

@@ -11,6 +11,7 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-changes';
+import { findUserBranch } from '../branch-base';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../default-branch';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
@@ -31,12 +32,7 @@ import {
 } from './carried-files';
 import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import {
-  createRemoteRefArguments,
-  findRemotesAndBaseBranches,
-  findUserBranch,
-  getRemoteRefs,
-} from './git-host';
+import { createRemoteRefArguments, findRemotesAndBaseBranches, getRemoteRefs } from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
@@ -149,14 +145,8 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** The chats whose first commit was on the git host before the last push. */
-const chatsBasedOnPushedWork = new Set<string>();
-
-/** Remembers whether the git host has a chat's first commit. If so, nothing that the chat undoes is private. */
-export function setStartCommitPushed(worktree: string, isPushed: boolean): void {
-  if (isPushed) chatsBasedOnPushedWork.add(worktree);
-  else chatsBasedOnPushedWork.delete(worktree);
-}
+/** The chats whose first commit the git host already had before the last push. Nothing that they undo is private. */
+export const chatsBasedOnPushedWork = new Set<string>();
 
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   if (chatsBasedOnPushedWork.has(worktree)) return [];
@@ -299,32 +289,31 @@ export async function createPushedFileCheck(
   const { branch } = await readHead(chatWorktree);
   const host = await findRemotesAndBaseBranches(chatWorktree);
   const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
-  const targets = [branch, findUserBranch(host, branch ?? ''), main].flatMap((name) => name || []);
-  const targetRefs = getRemoteRefs(host, targets);
-  const before = ['--not', ...(first ? [first] : [])];
-  const onTargets = new Set(await listCommits(chatWorktree, ...targetRefs, ...before));
-  const allRefs = [...targetRefs, ...createRemoteRefArguments(host)];
+  const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
+  const targets = [branch, base, main].flatMap((name) => name || []);
   const { made } = await readReflogsOfChatBranches(chatWorktree);
   const idsMadeByChats = new Set(made.map(({ id }) => id));
-  const commits = (await listCommits(chatWorktree, ...allRefs, ...before)).filter(
-    (id) => onTargets.has(id) || !idsMadeByChats.has(id),
-  );
-  const changes = await listCommitChanges(chatWorktree, commits);
-  const changesOnTargets = changes.filter(({ commit }) => onTargets.has(commit));
-  const pushed = await runWithoutBlockingEventLoop(indexChanges(changes));
-  const pushedToTargets = await runWithoutBlockingEventLoop(indexChanges(changesOnTargets));
-
+  const readPushed = async (refs: readonly string[], isIncluded: (id: string) => boolean) => {
+    const commits = await listCommits(chatWorktree, ...refs, '--not', ...(first ? [first] : []));
+    const changes = await listCommitChanges(chatWorktree, commits.filter(isIncluded));
+    return runWithoutBlockingEventLoop(indexChanges(changes));
+  };
+  const onTargets = await readPushed(getRemoteRefs(host, targets), () => true);
+  const byUser = await readPushed(createRemoteRefArguments(host), (id) => !idsMadeByChats.has(id));
   const projectFolder = getProjectFolderOfWorktree(chatWorktree);
   const status = readPathsFromGitOutput(projectFolder, '--no-optional-locks', ...STATUS);
   const entries = await status.catch(returnOnGitError([]));
   const uncommitted = new Set(entries.map((entry) => entry.slice(3)));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
     const [originalName, originalVersion] = splitFileNameAndVersion(origin);
-    const [keys, newestVersions] = uncommitted.has(originalName) ? pushedToTargets : pushed;
-    // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
-    const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
-    if (isOutdated && !isCommitted) return false;
-    // A version that was derived from another one also counts as pushed if the other one was pushed.
-    return keys.has(getKey(name, version)) || keys.has(getKey(originalName, originalVersion));
+    const pushes = uncommitted.has(originalName) ? [onTargets] : [onTargets, byUser];
+    return pushes.some(([keys, newestVersions]) => {
+      // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
+      const isOutdated =
+        isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
+      if (isOutdated && !isCommitted) return false;
+      // A version that was derived from another one also counts as pushed if the other one was pushed.
+      return keys.has(getKey(name, version)) || keys.has(getKey(originalName, originalVersion));
+    });
   };
 }

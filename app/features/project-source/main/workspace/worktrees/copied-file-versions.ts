@@ -91,16 +91,26 @@ export const readVersionsOfCopiedFiles = (
     readVersionsOfUncommittedFiles(sourceCheckout, fileNames, { commit: copyProgress.commit }),
   );
 
-/** Hashes the changed lines of files that are being copied. Returns null if one of them was changed in the meantime. */
-export const hashChangedLinesOfCopiedFiles = (
+/**
+ * Hashes the changed lines of files that are being copied to a new worktree. Reads them there only if they can't be read
+ * from the source checkout.
+ */
+export async function hashChangedLinesOfCopiedFiles(
   sourceCheckout: string,
+  newWorktree: string,
   fileNames: readonly string[],
   copyProgress: WorktreeCopyProgress,
-): Promise<string[] | null> =>
-  readDuringCopy(changedLineReadings, sourceCheckout, fileNames, copyProgress, () =>
-    hashEachChangedLine({
-      worktree: sourceCheckout,
-      names: fileNames,
-      baseCommit: copyProgress.commit,
-    }),
+): Promise<string[]> {
+  if (fileNames.length === 0) return [];
+  const hashIn = (worktree: string) => hashEachChangedLine({ worktree, names: fileNames });
+  const digests = await readDuringCopy(
+    changedLineReadings,
+    sourceCheckout,
+    fileNames,
+    copyProgress,
+    () => hashIn(sourceCheckout),
   );
+  if (digests) return digests;
+  await copyProgress.whenCopied;
+  return hashIn(newWorktree);
+}
