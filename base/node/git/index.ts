@@ -70,6 +70,7 @@ export {
   wasSubmoduleCommitEverReferenced,
 } from './outdated-submodules';
 export {
+  CREATES_COMMIT,
   createIgnoreRule,
   findSettingValue,
   getBranchName,

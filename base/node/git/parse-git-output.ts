@@ -59,3 +59,7 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
   });
 
 export const getBranchName = (ref: string): string => ref.replace(/^refs\/heads\//, '');
+
+/** Matches reflog entries of commands that have created a commit. Other commands only move to an existing one. */
+export const CREATES_COMMIT =
+  /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;

@@ -22,6 +22,7 @@ import { listWorktrees } from '../workspace/worktrees/branches';
 import {
   type FileVersions,
   filterFiles,
+  findDifferingStagedVersions,
   type Git,
   getContentId,
   gitIn,
@@ -220,29 +221,6 @@ async function findUserFilesToOverwrite(
   return replaced;
 }
 
-/**
- * Returns the files whose staged version exists nowhere else: it differs from the last commit, from the file on disk
- * and from the merged version.
- */
-async function findStagedVersionsToOverwrite(
-  git: Git,
-  head: string,
-  stagedTree: string,
-  currentVersions: FileVersions,
-  mergedVersions: FileVersions,
-): Promise<string[]> {
-  const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
-  const lostVersions = await filterFiles(
-    await parseFileVersions(stagedChanges),
-    (name, version) =>
-      mergedVersions.has(name) &&
-      !isDeleted(version) &&
-      version !== mergedVersions.get(name) &&
-      version !== currentVersions.get(name),
-  );
-  return [...lostVersions.keys()];
-}
-
 async function checkOutMergedFiles(
   folder: string,
   git: Git,
@@ -309,13 +287,13 @@ export async function fastForwardProjectFolder(
     mergedVersions,
   );
   const replacedNames = replaced.map(([name]) => name);
-  const lostStagedNames = await findStagedVersionsToOverwrite(
-    git,
-    head,
-    staged,
-    versions,
-    mergedVersions,
+  const stagedVersions = await findDifferingStagedVersions(git, head, staged, versions);
+  const lostStagedVersions = await filterFiles(
+    stagedVersions,
+    (name, version) =>
+      !isDeleted(version) && mergedVersions.has(name) && mergedVersions.get(name) !== version,
   );
+  const lostStagedNames = [...lostStagedVersions.keys()];
   const needsBackup = replacedNames.length + lostStagedNames.length > 0;
   const stash = needsBackup
     ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE)

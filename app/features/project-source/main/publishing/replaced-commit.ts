@@ -1,5 +1,6 @@
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
+  CREATES_COMMIT,
   hasGitCommandSucceeded,
   isChatWorktree,
   readCurrentBranch,
@@ -9,10 +10,6 @@ import { readChatStartCommit } from '../workspace/own-work/chat-records';
 import { PublishPreparationError } from './github-publish-state';
 import { HAS_NEWER_COMMITS } from './push-failure';
 import { readRemoteHead } from './remote-head';
-
-/** Matches reflog entries of commands that have created a commit. Other commands only move to an existing one. */
-export const CREATES_COMMIT =
-  /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
 /**
  * Returns the commits that were created on this computer. Each line of the reflog consists of a commit and an action.

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
+  CREATES_COMMIT,
   findGitFolder,
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
@@ -116,16 +117,20 @@ export async function readChatRecords<Entry>(
 }
 
 const CREATES_ORIGINAL_COMMIT = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
+const COPIES_COMMIT = /^cherry-pick|\(pick\)/;
+const PROJECT_HEAD = 'main-worktree/HEAD';
 
 export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
 
-/** Reads the reflogs of chat branches. `made` contains the chats' commits, including rebased and cherry-picked ones. */
+/**
+ * Reads the reflogs of chat branches. `made` contains the chats' commits, including rebased and cherry-picked ones. If
+ * the user has also copied such a commit, the chats' own copies are left out, because they may be based on the user's.
+ */
 export async function readReflogsOfChatBranches(checkout: string) {
   const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
-  const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`];
+  const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`, PROJECT_HEAD];
   // The author's time and email (`%at %ae`) identify a commit even after a rebase.
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
   const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
@@ -136,11 +141,17 @@ export async function readReflogsOfChatBranches(checkout: string) {
     const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
     return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
   });
-  const originalCommits = entries.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
-  const originalAuthors = new Set(originalCommits.map(({ author }) => author));
-  const originalsAndCopies = entries.filter(({ text }) => CREATES_OR_COPIES_COMMIT.test(text));
-  const made = originalsAndCopies.filter(({ author }) => originalAuthors.has(author));
-  return { entries, made };
+  const allCreated = entries.filter(({ text }) => CREATES_COMMIT.test(text));
+  const createdByUser = allCreated.filter(({ selector }) => selector.startsWith(PROJECT_HEAD));
+  const created = allCreated.filter(({ selector }) => !selector.startsWith(PROJECT_HEAD));
+  const originals = created.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
+  const getAuthors = (commits: typeof entries) => new Set(commits.map(({ author }) => author));
+  const [originalAuthors, copiedByUser] = [getAuthors(originals), getAuthors(createdByUser)];
+  const made = created.filter(
+    ({ author, text }) =>
+      originalAuthors.has(author) && !(copiedByUser.has(author) && COPIES_COMMIT.test(text)),
+  );
+  return { entries, created, made };
 }
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */

@@ -9,7 +9,6 @@ import {
   parseGitHubRepositoryFullName,
   parseRepositoryAddress,
 } from '../../../../../../base/node/github-repository-name';
-import { getBranchesDeletedOnRemote } from '../../publishing/remote-head';
 import { BASE_SETTINGS, parseBaseBranchSettings } from '../branch-base';
 
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
@@ -41,22 +40,8 @@ export async function findRemotesAndBaseBranches(checkout: string, branchToPush 
       ? /^(?:origin|upstream)$/.test(name) && host && host === target?.host
       : parseGitHubRepositoryFullName(value) !== null,
   );
-  const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
+  const names = new Set([target, ...related].flatMap((remote) => remote?.name ?? []));
   const vostrelGitUrl = findSettingValue(settings, 'vostrel.remoteurl') ?? '';
-  const externalRemotes = sameRemote(target?.value ?? '', vostrelGitUrl) ? [] : [...new Set(names)];
-  const bases = parseBaseBranchSettings(output);
-  return { checkout, remotes: [...new Set(names)], externalRemotes, bases };
-}
-
-/** Returns the git arguments that select all commits that the git host is known to have. */
-export function createRemoteRefArguments({ checkout, remotes }: GitHost): string[] {
-  const deleted = Array.from(getBranchesDeletedOnRemote(checkout), (name) => `--exclude=${name}`);
-  return remotes.flatMap((name) => [...deleted, `--remotes=${name}`]);
-}
-
-/** Returns the remote-tracking refs of those of the given branches that the git host is known to have. */
-export function getRemoteRefs({ checkout, remotes }: GitHost, branches: readonly string[]) {
-  const deleted = getBranchesDeletedOnRemote(checkout);
-  const names = remotes.flatMap((remote) => branches.map((branch) => `${remote}/${branch}`));
-  return names.flatMap((name) => (deleted.has(name) ? [] : `refs/remotes/${name}`));
+  const isOnVostrelGit = sameRemote(target?.value ?? '', vostrelGitUrl);
+  return { checkout, remotes: [...names], isOnVostrelGit, bases: parseBaseBranchSettings(output) };
 }

@@ -3,9 +3,8 @@ import { findCheckout } from '../worktrees/checkout';
 import {
   type FileVersions,
   filterFiles,
+  findDifferingStagedVersions,
   gitIn,
-  parseFileVersions,
-  RAW_LIST,
   readVersionsOfUncommittedFiles,
   storeUncommittedFilesAsGitObjects,
   updateIndexFromFolder,
@@ -71,10 +70,8 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<Remov
     backups.push({ ...stash, names: lostFiles, isStaged: savedTree !== undefined });
   };
   await stashLostVersions(files);
-  const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
-  const staged = await parseFileVersions(stagedChanges);
-  const differs = (name: string, version: string) => files.has(name) && files.get(name) !== version;
-  await stashLostVersions(await filterFiles(staged, differs), stagedTree);
+  const staged = await findDifferingStagedVersions(git, head, stagedTree, files);
+  await stashLostVersions(await filterFiles(staged, (name) => files.has(name)), stagedTree);
   try {
     await updateIndexFromFolder(git, worktree, names);
     // Unlike `git reset --hard`, this refuses to overwrite changed files.

@@ -302,8 +302,18 @@ it("pushing a chat requires consent for changes that the user has added to a cop
   await inProject('push', '-q', 'origin', 'main');
   // Git records this copy like a rebased commit, not like an amended one.
   await inProject('cherry-pick', 'amended');
-  await inChat('merge', '-q', '--no-edit', 'main');
-  expect(await find()).toEqual(['work.txt']);
+  const continueFromMain = [
+    'git merge -q --no-edit main',
+    'git rebase -q main',
+    'git reset -q --hard main',
+    'git reset -q --hard origin/main; git cherry-pick main',
+    'git reset -q --hard main; git rebase -q --onto main~2 main~1',
+  ];
+  await inChat('tag', 'before');
+  for (const script of continueFromMain) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await find()]).toEqual([script, ['work.txt']]);
+  }
 });
 
 it('the user is asked about their commits if the branch that the chat began from was deleted or renamed', async () => {

@@ -5,15 +5,14 @@ import {
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
-import { updateRemoteBranches } from '../../publishing/remote-head';
-import { CREATES_COMMIT } from '../../publishing/replaced-commit';
+import { createRemoteRefArguments, updateRemoteBranches } from '../../publishing/remote-branches';
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { createRemoteRefArguments, findRemotesAndBaseBranches, type GitHost } from './git-host';
+import { findRemotesAndBaseBranches, type GitHost } from './git-host';
 import { chatsBasedOnPushedWork, findUserFilesInCommits, type UserFile } from './user-files';
 
 export interface UserCommit {
@@ -39,6 +38,7 @@ export interface UserCommits {
 /** The maximum number of unpushed commits that are listed. */
 const MAX_UNSENT = 5000;
 const MAX_CHAT_COMMITS = 1000;
+const MAIN_REFS = ['refs/heads/main', 'refs/heads/master'];
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
 const getIds = (commits: readonly { id: string }[]) => commits.map(({ id }) => id);
@@ -74,19 +74,19 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
 
 /** Recognizes amended and rebased commits by their author and time, unless the user has added changes to them. */
 async function createCommitChecks(checkout: string, { commits, first, before }: UnsentWork) {
-  const { entries, made } = await readReflogsOfChatBranches(checkout);
+  const { entries, created, made } = await readReflogsOfChatBranches(checkout);
   const chatAuthors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
   const copies = commits.filter(
     ({ id, author }) => chatAuthors.has(author) && !idsMadeByChats.has(id),
   );
-  const copiedAuthors = new Set(copies.map(({ author }) => author));
-  const originals = made.filter(({ author }) => copiedAuthors.has(author));
+  const originals = made.filter(({ author }) => copies.some((copy) => copy.author === author));
   const copiesChangedByUser = new Set(
     await findUnmergedCommits(checkout, getIds(copies), [], getIds(originals)),
   );
-  const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
-  const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
+  const userAuthors = new Set(
+    before.flatMap(({ id, author }) => (idsMadeByChats.has(id) ? [] : author)),
+  );
   // Git deletes old reflog entries, so commits older than the oldest remaining entry count as created by the chat.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
@@ -98,8 +98,7 @@ async function createCommitChecks(checkout: string, { commits, first, before }: 
     (isInitial(commit) ||
       copiesChangedByUser.has(commit.id) ||
       !(chatAuthors.has(commit.author) || commit.time <= unknownUntil));
-  const isOfChat = new Set(getIds(entries.filter(({ text }) => CREATES_COMMIT.test(text))));
-  return { isOwn, isInitial, made, isOfChat };
+  return { isOwn, isInitial, made, isOfChat: new Set(getIds(created)) };
 }
 
 const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
@@ -114,10 +113,9 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const listSent = ['rev-list', '--max-count=1', ...createRemoteRefArguments(host), '--'];
   const isHostEmpty =
     mayHostBeEmpty && !(host.remotes.length > 0 && (await runGit(listSent, checkout)));
-  const listMain = ['for-each-ref', '--count=1', '--format=%(objectname)'];
-  const findMain = () => runGit([...listMain, 'refs/heads/main', 'refs/heads/master'], checkout);
   // If the git host has no part of the project yet, a push also includes the main branch.
-  const main = isHostEmpty ? splitLines(await findMain()) : [];
+  const findMain = ['for-each-ref', '--count=1', '--format=%(objectname)', ...MAIN_REFS];
+  const main = isHostEmpty ? splitLines(await runGit(findMain, checkout)) : [];
   const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
   const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
   return { commits, first, before, isHostEmpty };
@@ -179,7 +177,7 @@ export async function findUnpushedUserCommits(
   const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
   const host = await findRemotesAndBaseBranches(checkout, branchToPush);
   const isChat = isChatWorktree(checkout);
-  if (updatesRemoteBranches && isChat) await updateRemoteBranches(checkout, host.externalRemotes);
+  if (updatesRemoteBranches && isChat && !host.isOnVostrelGit) await updateRemoteBranches(host);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
   if (unsent.before.length === 0) chatsBasedOnPushedWork.add(checkout);

@@ -10,6 +10,7 @@ import {
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
+import { createRemoteRefArguments, getRemoteTrackingRefs } from '../../publishing/remote-branches';
 import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-changes';
 import { findUserBranch } from '../branch-base';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
@@ -24,6 +25,7 @@ import {
   STATUS,
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CopiedChanges,
   readDigestsOfUserChanges,
@@ -32,7 +34,7 @@ import {
 } from './carried-files';
 import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { createRemoteRefArguments, findRemotesAndBaseBranches, getRemoteRefs } from './git-host';
+import { findRemotesAndBaseBranches } from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
@@ -153,8 +155,8 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  const remotes = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
-  const undone = new Set(await listCommits(worktree, ...range, ...remotes));
+  const sentRefs = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
+  const undone = new Set(await listCommits(worktree, ...range, ...sentRefs));
   const { made } = await readReflogsOfChatBranches(worktree);
   const ofChats = made.filter(({ id }) => undone.delete(id));
   const changes = await listCommitChanges(worktree, [...undone]);
@@ -291,15 +293,15 @@ export async function createPushedFileCheck(
   const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
   const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
   const targets = [branch, base, main].flatMap((name) => name || []);
-  const { made } = await readReflogsOfChatBranches(chatWorktree);
-  const idsMadeByChats = new Set(made.map(({ id }) => id));
-  const readPushed = async (refs: readonly string[], isIncluded: (id: string) => boolean) => {
+  const readPushed = async (refs: readonly string[], ignoredCommits: readonly ReflogEntry[]) => {
     const commits = await listCommits(chatWorktree, ...refs, '--not', ...(first ? [first] : []));
-    const changes = await listCommitChanges(chatWorktree, commits.filter(isIncluded));
-    return runWithoutBlockingEventLoop(indexChanges(changes));
+    const ignoredIds = new Set(ignoredCommits.map(({ id }) => id));
+    const ids = commits.filter((id) => !ignoredIds.has(id));
+    return runWithoutBlockingEventLoop(indexChanges(await listCommitChanges(chatWorktree, ids)));
   };
-  const onTargets = await readPushed(getRemoteRefs(host, targets), () => true);
-  const byUser = await readPushed(createRemoteRefArguments(host), (id) => !idsMadeByChats.has(id));
+  const { made } = await readReflogsOfChatBranches(chatWorktree);
+  const onTargets = await readPushed(getRemoteTrackingRefs(host, targets), []);
+  const byUser = await readPushed(createRemoteRefArguments(host, WORKTREE_BRANCH_PREFIX), made);
   const projectFolder = getProjectFolderOfWorktree(chatWorktree);
   const status = readPathsFromGitOutput(projectFolder, '--no-optional-locks', ...STATUS);
   const entries = await status.catch(returnOnGitError([]));

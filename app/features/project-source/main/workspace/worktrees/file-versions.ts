@@ -145,6 +145,18 @@ function* findGone(folder: string, names: readonly string[]): PausableWork<Reado
   return gone;
 }
 
+/** Returns the staged versions of files that differ from both the last commit and the given versions on disk. */
+export async function findDifferingStagedVersions(
+  git: Git,
+  head: string,
+  stagedTree: string,
+  versionsOnDisk: FileVersions,
+): Promise<FileVersions> {
+  const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
+  const stagedVersions = await parseFileVersions(stagedChanges);
+  return filterFiles(stagedVersions, (name, version) => versionsOnDisk.get(name) !== version);
+}
+
 /** Updates the index entries of these files to match the folder. Removes the entries of files that no longer exist. */
 export async function updateIndexFromFolder(
   git: Git,
