@@ -73,12 +73,13 @@ export function createRemoteRefArguments(
   });
 }
 
-/** Returns the remote-tracking refs of the given branches, except for those that no longer exist on their remote. */
+/** Returns the remote-tracking refs of the given branches. Skips unknown ones, and those that a remote has deleted. */
 export function getRemoteTrackingRefs(
   { checkout, remotes }: HostRemotes,
-  branches: readonly string[],
+  branches: readonly (string | null)[],
 ): string[] {
-  const names = remotes.flatMap((remote) => branches.map((branch) => `${remote}/${branch}`));
+  const knownBranches = branches.filter(Boolean);
+  const names = remotes.flatMap((remote) => knownBranches.map((branch) => `${remote}/${branch}`));
   const existingNames = names.filter((name) => !deletedBranches.get(checkout)?.has(name));
   return existingNames.map((name) => `refs/remotes/${name}`);
 }

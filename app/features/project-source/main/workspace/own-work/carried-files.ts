@@ -63,8 +63,8 @@ export async function recordCopiedUserChanges(
   const readFiles = async () =>
     (await readVersionsOfCopiedFiles(sourceCheckout, files, copyProgress)) ??
     readVersionsOfUncommittedFiles(newWorktree, files, copyProgress);
-  const newFiles = new Set(added);
-  const editedFiles = files.filter((name) => !newFiles.has(name));
+  const allAdded = new Set(added);
+  const editedFiles = files.filter((name) => !allAdded.has(name));
   const [fileVersions, lineDigests, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
     hashChangedLinesOfCopiedFiles(sourceCheckout, newWorktree, editedFiles, copyProgress),
@@ -75,8 +75,7 @@ export async function recordCopiedUserChanges(
   const paths = submoduleNames.map(decodeGitPath);
   const list = ['ls-tree', '-z', '--name-only', '--full-tree', copyProgress.commit, '--', ...paths];
   const committed = paths.length > 0 ? await readPathsFromGitOutput(newWorktree, ...list) : [];
-  const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
-  const allAdded = new Set([...added, ...newSubmodules]);
+  for (const name of submoduleNames) if (!committed.includes(name)) allAdded.add(name);
   // Record for the new worktree which files and submodules were copied, in which version, and which of them are new.
   await writeCarried(newWorktree, { versions, added: allAdded, leftOut: new Set() });
   // Also record the lines that the user has changed, to recognize them even if the chat changes the files again.

@@ -77,16 +77,15 @@ async function createCommitChecks(checkout: string, { commits, first, before }: 
   const { entries, created, made } = await readReflogsOfChatBranches(checkout);
   const chatAuthors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
-  const copies = commits.filter(
-    ({ id, author }) => chatAuthors.has(author) && !idsMadeByChats.has(id),
-  );
-  const originals = made.filter(({ author }) => copies.some((copy) => copy.author === author));
+  const otherCommits = commits.filter(({ id }) => !idsMadeByChats.has(id));
+  const copies = otherCommits.filter(({ author }) => chatAuthors.has(author));
+  const copiedAuthors = new Set(copies.map(({ author }) => author));
+  const originals = made.filter(({ author }) => copiedAuthors.has(author));
   const copiesChangedByUser = new Set(
     await findUnmergedCommits(checkout, getIds(copies), [], getIds(originals)),
   );
-  const userAuthors = new Set(
-    before.flatMap(({ id, author }) => (idsMadeByChats.has(id) ? [] : author)),
-  );
+  const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
+  const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
   // Git deletes old reflog entries, so commits older than the oldest remaining entry count as created by the chat.
   const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
@@ -142,13 +141,12 @@ async function findRemoved(
   // If a chat rebases or amends a commit, the ID changes, but `author`, which includes the time, stays the same.
   const originalIdsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
   const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
-  const getOriginalId = ({ id, author }: UnsentCommit) =>
-    isChangedByChat(id) ? (originalIdsByAuthor.get(author) ?? id) : id;
+  const getOwnAndOriginalId = ({ id, author }: UnsentCommit) =>
+    isChangedByChat(id) ? [id, originalIdsByAuthor.get(author) ?? id] : [id];
   const selectMissing = async (candidates: readonly UnsentCommit[], ref: string) => {
-    const missingIds = new Set(await findMissing(checkout, getIds(candidates), ref));
-    const missing = candidates.filter(({ id }) => missingIds.has(id));
-    const originals = new Set(await findMissing(checkout, missing.map(getOriginalId), ref));
-    return missing.filter((commit) => originals.has(getOriginalId(commit)));
+    const ids = candidates.flatMap(getOwnAndOriginalId);
+    const missingIds = new Set(await findMissing(checkout, ids, ref));
+    return candidates.filter((one) => getOwnAndOriginalId(one).every((id) => missingIds.has(id)));
   };
   const missing = userBranch ? await selectMissing(initial, `refs/heads/${userBranch}`) : initial;
   const removed = await selectMissing(missing, 'main-worktree/HEAD');

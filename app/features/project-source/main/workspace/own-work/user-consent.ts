@@ -42,8 +42,7 @@ const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
  * ask about, and files that the user has excluded from all chats.
  */
 async function findUnsettled(checkout: string, isSent: IsSentToExternalHost, staged?: string[]) {
-  const none: OwnFiles = new Map();
-  const nothing = { asked: none, leftOut: none };
+  const nothing: Record<'asked' | 'leftOut', OwnFiles> = { asked: new Map(), leftOut: new Map() };
   const userFiles = await findFilesWithUserChanges(checkout);
   if (userFiles.size === 0 || !(await isSent(checkout))) return nothing;
   const agreed = await readFilesUserAgreedToCommit(checkout);

@@ -292,15 +292,14 @@ export async function createPushedFileCheck(
   const host = await findRemotesAndBaseBranches(chatWorktree);
   const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
   const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
-  const targets = [branch, base, main].flatMap((name) => name || []);
   const readPushed = async (refs: readonly string[], ignoredCommits: readonly ReflogEntry[]) => {
-    const commits = await listCommits(chatWorktree, ...refs, '--not', ...(first ? [first] : []));
-    const ignoredIds = new Set(ignoredCommits.map(({ id }) => id));
-    const ids = commits.filter((id) => !ignoredIds.has(id));
-    return runWithoutBlockingEventLoop(indexChanges(await listCommitChanges(chatWorktree, ids)));
+    const ids = new Set(await listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : [])));
+    for (const { id } of ignoredCommits) ids.delete(id);
+    const changes = await listCommitChanges(chatWorktree, [...ids]);
+    return runWithoutBlockingEventLoop(indexChanges(changes));
   };
   const { made } = await readReflogsOfChatBranches(chatWorktree);
-  const onTargets = await readPushed(getRemoteTrackingRefs(host, targets), []);
+  const onTargets = await readPushed(getRemoteTrackingRefs(host, [branch, base, main]), []);
   const byUser = await readPushed(createRemoteRefArguments(host, WORKTREE_BRANCH_PREFIX), made);
   const projectFolder = getProjectFolderOfWorktree(chatWorktree);
   const status = readPathsFromGitOutput(projectFolder, '--no-optional-locks', ...STATUS);
