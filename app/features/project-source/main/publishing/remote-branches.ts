@@ -6,47 +6,46 @@ interface HostRemotes {
   remotes: readonly string[];
 }
 
-/** The remote-tracking branches that no longer existed on their remote when it was last asked, by checkout. */
-const deletedBranches = new Map<string, ReadonlySet<string>>();
+/**
+ * The branches that git knows and that still existed on a remote when it was last asked, by checkout and remote. Only
+ * contains remotes on which branches were deleted.
+ */
+const existingBranches = new Map<string, ReadonlySet<string>>();
+const getKey = (checkout: string, remote: string) => `${checkout}\n${remote}`;
 
-/** Lists branches as a map from their names, such as “origin/fix”, to their latest commits. */
-async function listBranches(
-  checkout: string,
-  remote: string,
-  refPrefix: string,
-  list: readonly string[],
-): Promise<ReadonlyMap<string, string>> {
-  const output = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
-  const branches = new Map<string, string>();
+/** Runs a git command that lists refs with this prefix. Returns the latest commit of each branch. */
+async function listBranches(checkout: string, refPrefix: string, command: readonly string[]) {
+  const output = await runGit(command, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
+  const commits = new Map<string, string>();
   for (const line of output.split('\n')) {
     const [commit = '', ref = ''] = line.split('\t');
-    if (ref) branches.set(`${remote}/${ref.slice(refPrefix.length)}`, commit);
+    if (ref) commits.set(ref.slice(refPrefix.length), commit);
   }
-  return branches;
+  return commits;
 }
 
-/** Fetches the branches that have changed on the remote. Returns those that git knows, but that no longer exist there. */
-async function updateBranchesOfRemote(checkout: string, remote: string): Promise<string[]> {
+/** Finds out which of the branches that git knows still exist on a remote, and fetches those that have changed there. */
+async function updateBranchesOfRemote(checkout: string, remote: string): Promise<void> {
   const trackingPrefix = `refs/remotes/${remote}/`;
   const listKnown = ['for-each-ref', '--format=%(objectname)%09%(refname)', trackingPrefix];
-  const [currentBranches, knownBranches] = await Promise.all([
-    listBranches(checkout, remote, 'refs/heads/', ['ls-remote', '--heads', remote]),
-    listBranches(checkout, remote, trackingPrefix, listKnown),
+  const [currentCommits, knownCommits] = await Promise.all([
+    listBranches(checkout, 'refs/heads/', ['ls-remote', '--heads', remote]),
+    listBranches(checkout, trackingPrefix, listKnown),
   ]);
-  const refspecs: string[] = [];
-  const deletedNames: string[] = [];
-  for (const [name, knownCommit] of knownBranches) {
-    const commit = currentBranches.get(name);
-    const branch = name.slice(remote.length + 1);
-    if (!commit) deletedNames.push(name);
-    else if (commit !== knownCommit) refspecs.push(`+refs/heads/${branch}:refs/remotes/${name}`);
-  }
-  if (refspecs.length > 0) {
-    const options = ['--quiet', '--no-tags', '--no-recurse-submodules'];
-    // A failure is ignored, because it usually means that another fetch is updating the same branches.
-    await runGit(['fetch', ...options, remote, ...refspecs], checkout).catch(() => {});
-  }
-  return deletedNames;
+  // `HEAD` isn't a branch of its own, but refers to the remote's default branch.
+  knownCommits.delete('HEAD');
+  const existingNames = [...knownCommits.keys()].filter((name) => currentCommits.has(name));
+  const key = getKey(checkout, remote);
+  if (existingNames.length < knownCommits.size) existingBranches.set(key, new Set(existingNames));
+  else existingBranches.delete(key);
+
+  const changedNames = existingNames.filter(
+    (name) => currentCommits.get(name) !== knownCommits.get(name),
+  );
+  if (changedNames.length === 0) return;
+  const refspecs = changedNames.map((name) => `+refs/heads/${name}:${trackingPrefix}${name}`);
+  const options = ['--quiet', '--no-tags', '--no-recurse-submodules'];
+  await runGit(['fetch', ...options, remote, ...refspecs], checkout);
 }
 
 /**
@@ -54,8 +53,7 @@ async function updateBranchesOfRemote(checkout: string, remote: string): Promise
  * remote can't be reached, the push that follows fails as well, and explains the reason to the user.
  */
 export async function updateRemoteBranches({ checkout, remotes }: HostRemotes): Promise<void> {
-  const updates = remotes.map((remote) => updateBranchesOfRemote(checkout, remote).catch(() => []));
-  deletedBranches.set(checkout, new Set((await Promise.all(updates)).flat()));
+  await Promise.allSettled(remotes.map((remote) => updateBranchesOfRemote(checkout, remote)));
 }
 
 /**
@@ -66,10 +64,17 @@ export function createRemoteRefArguments(
   { checkout, remotes }: HostRemotes,
   ignoredPrefix?: string,
 ): string[] {
-  const deleted = Array.from(deletedBranches.get(checkout) ?? [], (name) => `--exclude=${name}`);
   return remotes.flatMap((remote) => {
-    const ignored = ignoredPrefix ? [`--exclude=${remote}/${ignoredPrefix}*`] : [];
-    return [...deleted, ...ignored, `--remotes=${remote}`];
+    const existingNames = existingBranches.get(getKey(checkout, remote));
+    if (!existingNames) {
+      const exclude = ignoredPrefix ? [`--exclude=${remote}/${ignoredPrefix}*`] : [];
+      return [...exclude, `--remotes=${remote}`];
+    }
+    const isIgnored = (name: string) => ignoredPrefix && name.startsWith(ignoredPrefix);
+    // Lists the refs one by one, because git is slow if thousands of deleted branches are excluded.
+    return [...existingNames].flatMap((name) =>
+      isIgnored(name) ? [] : `refs/remotes/${remote}/${name}`,
+    );
   });
 }
 
@@ -78,8 +83,9 @@ export function getRemoteTrackingRefs(
   { checkout, remotes }: HostRemotes,
   branches: readonly (string | null)[],
 ): string[] {
-  const knownBranches = branches.filter(Boolean);
-  const names = remotes.flatMap((remote) => knownBranches.map((branch) => `${remote}/${branch}`));
-  const existingNames = names.filter((name) => !deletedBranches.get(checkout)?.has(name));
-  return existingNames.map((name) => `refs/remotes/${name}`);
+  return remotes.flatMap((remote) => {
+    const existingNames = existingBranches.get(getKey(checkout, remote));
+    const isKnown = (name: string | null) => name && (!existingNames || existingNames.has(name));
+    return branches.filter(isKnown).map((name) => `refs/remotes/${remote}/${name}`);
+  });
 }

@@ -343,6 +343,9 @@ it('the user is asked about commits that the host no longer has, because a branc
   expect(await listAsked()).toEqual(['lines', 'mine.txt']);
   // The user's own remote-tracking branch is kept.
   expect(await inProject('branch', '-r', '--list', 'origin/fix/a')).not.toBe('');
+  // The last known state counts if the host can't be reached.
+  await inProject('remote', 'set-url', 'origin', join(project, '../gone.git'));
+  expect(await listAsked()).toEqual(['lines', 'mine.txt']);
 });
 
 it('the user is still asked about their commits after the agent has amended one and rebased the branch', async () => {

@@ -109,9 +109,9 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
   const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
-  const listSent = ['rev-list', '--max-count=1', ...createRemoteRefArguments(host), '--'];
-  const isHostEmpty =
-    mayHostBeEmpty && !(host.remotes.length > 0 && (await runGit(listSent, checkout)));
+  const sentRefs = createRemoteRefArguments(host);
+  const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);
+  const isHostEmpty = mayHostBeEmpty && !(sentRefs.length > 0 && (await findSent()));
   // If the git host has no part of the project yet, a push also includes the main branch.
   const findMain = ['for-each-ref', '--count=1', '--format=%(objectname)', ...MAIN_REFS];
   const main = isHostEmpty ? splitLines(await runGit(findMain, checkout)) : [];
