@@ -156,8 +156,9 @@ export class CollaboratorPermissions {
     const pulled = operationName === 'git.pull' ? await fetchIncomingChanges(request, root) : null;
     const findEffects = async (): Promise<OperationEffects> => ({
       incomingChanges: pulled ?? (await this.findMerged(request, root)),
-      files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
+      // The commits come first, because this asks the git host for its branches, which the check of the files uses.
       commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
+      files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
     });
     const effects = await findEffects();
     const revealsHostsWork = effects.files.length > 0 || effects.commits.length > 0;

@@ -270,9 +270,9 @@ export async function assertCommitNeedsNoConsent(
   { isAlsoPushed, ...consentOptions }: ConsentOptions & { isAlsoPushed: boolean },
 ): Promise<void> {
   if (!isChatWorktree(checkout)) return;
+  const pushRefusal =
+    isAlsoPushed && (await checkConsentToPushUserCommits(checkout, consentOptions));
   const { question } = await applyUserFilesDecisionOrAsk(checkout, undefined, consentOptions);
-  const refusal = question
-    ? createCommitConsentFailure(question)
-    : isAlsoPushed && (await checkConsentToPushUserCommits(checkout, consentOptions));
+  const refusal = question ? createCommitConsentFailure(question) : pushRefusal;
   if (refusal) throw new Error(refusal.error);
 }
