@@ -346,6 +346,8 @@ it('the user is asked about commits that the host no longer has, because a branc
   // The last known state counts if the host can't be reached.
   await inProject('remote', 'set-url', 'origin', join(project, '../gone.git'));
   expect(await listAsked()).toEqual(['lines', 'mine.txt']);
+  await inProject('reset', '-q', '--hard', 'HEAD~2');
+  expect(await find()).toEqual(['lines x', 'mine.txt x']);
 });
 
 it('the user is still asked about their commits after the agent has amended one and rebased the branch', async () => {
