@@ -11,7 +11,7 @@ export interface CheckoutStatus {
 
 /**
  * Returns whether the pull request belongs to the checkout, and what the checkout contains that isn't in the pull
- * request yet: uncommitted changes, commits or nothing.
+ * request yet: uncommitted changes, commits or nothing. Ignores uncommitted changes that the user has left out.
  */
 export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
@@ -24,9 +24,9 @@ export function findChangesMissingFromPullRequest(
     checkoutPullRequest?.number === number &&
     [linkedUrl, url].includes(checkoutPullRequest.url);
   if (!belongsToCheckout || !publishState) return { belongsToCheckout, missing: null };
-  if (hasUncommittedChanges) return { belongsToCheckout, missing: 'changes' };
+  const { ahead, areChangesLeftOut, hasUpstream, localHeadSha } = publishState;
+  if (hasUncommittedChanges && !areChangesLeftOut) return { belongsToCheckout, missing: 'changes' };
 
-  const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };
   // Without an upstream branch, git can't count unpushed commits. If the pull request's latest commit is known, it
@@ -54,5 +54,6 @@ export function canCreatePullRequest(view: GitActionView, commitCount: number): 
   const isMerged =
     branchPullRequest?.state === 'MERGED' &&
     branchPullRequest.headSha === publishState.localHeadSha;
-  return publishState.hasChanges || (commitCount > 0 && !isMerged);
+  const hasChanges = publishState.hasChanges && !publishState.areChangesLeftOut;
+  return hasChanges || (commitCount > 0 && !isMerged);
 }

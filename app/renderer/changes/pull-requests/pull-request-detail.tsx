@@ -145,7 +145,9 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       if (!result) break;
       currentConsent = { ...currentConsent, ...result.consent };
       if (isCommit && result.ok) setMessage('');
-      shownResult = result.ok && shownResult ? shownResult : result;
+      // If the user has left out all files, nothing was committed, so only the result of the push matters.
+      const hasCommitted = currentConsent.includesUncommittedFiles !== false;
+      shownResult = result.ok && shownResult && hasCommitted ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;
     }

@@ -83,6 +83,9 @@ it("detects whether the branch has changes that aren't in a pull request yet", (
       hasUncommittedChanges,
     });
   expect(missing(view({}), true)).toEqual({ belongsToCheckout: true, missing: 'changes' });
+  const leftOut = { hasChanges: true, areChangesLeftOut: true };
+  expect(missing(view({}, leftOut), true)).toEqual({ belongsToCheckout: true, missing: null });
+  expect(missing(view({}, { ...leftOut, ahead: 1 }), true)).toMatchObject({ missing: 'commits' });
   expect(missing(view({}, { ahead: 1 }))).toEqual({ belongsToCheckout: true, missing: 'commits' });
   expect(missing(view({}))).toEqual({ belongsToCheckout: true, missing: null });
   const followsBase = view({ headSha: 'b' }, { ahead: 1 });
@@ -96,6 +99,7 @@ it("detects whether the branch has changes that aren't in a pull request yet", (
     [view(null), 0, false],
     [view(null), 1, true],
     [view(null, { hasChanges: true }), 0, true],
+    [view(null, leftOut), 0, false],
     [view({}), 1, false],
     [view({ state: 'MERGED', headSha: 'b' }), 1, false],
     [view({ state: 'MERGED', headSha: 'a' }), 1, true],

@@ -24,6 +24,7 @@ import { assertCommittableAndReadState, type CommitErrors } from '../publishing/
 import {
   createUncommittedFilesFailure,
   findFilesLeftUncommitted,
+  recordDecisionToLeaveOut,
 } from '../publishing/files-left-uncommitted';
 import {
   type GithubPublishState,
@@ -200,6 +201,7 @@ async function assertUsersWorkMayBeSent(
       const files = await findFilesLeftUncommitted(root);
       if (files.length > 0) throw new UncommittedFilesError(files);
     }
+    if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
     await assertUserCommitsMayBeSent(root, options);
     if (includesUncommittedFiles === false) return '';
     const { question, note } = await applyUserFilesDecisionOrAsk(root, options.ownFiles, {

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import {
@@ -18,6 +18,10 @@ import {
   type ProjectOnVostrelGit,
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
+import {
+  findFilesLeftUncommitted,
+  recordFilesLeftUncommitted,
+} from '../publishing/files-left-uncommitted';
 import { readCommittedGitDiff } from '../workspace/diffs/committed-range';
 
 let hosted: ProjectOnVostrelGit;
@@ -184,6 +188,47 @@ describe('a chat', () => {
     await inChat('reset', '-q');
     expect(folderOf(await ensure())).not.toBe(folder);
     await rm(mine);
+  });
+
+  it('takes files that the user has left uncommitted to its new worktree, with newer changes from the main branch', async () => {
+    const lines = ['1', '2', '3', '4', '5', '6', '7', '8', '9'];
+    const write = (path: string, first: string, last: string) =>
+      writeFile(path, [first, ...lines, last, ''].join('\n'));
+    await write(join(folder, 'plan.txt'), 'a', 'b');
+    await commitFile(folder, 'gone.txt', 'old');
+    await inChat('push', '-q', 'origin', 'HEAD');
+    await merge();
+    await inChat('fetch', '-q', 'origin', 'main');
+    await write(join(folder, 'plan.txt'), 'mine', 'b');
+    await writeFile(join(folder, 'gone.txt'), 'mine');
+    await mkdir(join(folder, 'ideas'));
+    await writeFile(join(folder, 'ideas/größe.txt'), 'mine');
+    await rm(join(folder, `${count}.txt`));
+    await recordFilesLeftUncommitted(folder);
+
+    const colleague = join(project.work, '../colleague');
+    await git('worktree', 'add', '-q', '--detach', colleague, 'origin/main');
+    await write(join(colleague, 'plan.txt'), 'a', 'theirs');
+    await rm(join(colleague, 'gone.txt'));
+    await commitFile(colleague, 'more.txt', 'new');
+    await runGit(['push', '-q', 'origin', 'HEAD:main'], colleague);
+    await git('worktree', 'remove', colleague);
+
+    const next = folderOf(await ensure());
+    expect(next).not.toBe(folder);
+    expect(await readFile(join(next, 'plan.txt'), 'utf8')).toBe(
+      ['mine', ...lines, 'theirs', ''].join('\n'),
+    );
+    expect(await readFile(join(next, 'gone.txt'), 'utf8')).toBe('mine');
+    const status = await runGit(['-c', 'core.quotePath=false', 'status', '--short', '-uall'], next);
+    expect(
+      status
+        .split('\n')
+        .map((line) => line.trim())
+        .sort(),
+    ).toEqual(['?? gone.txt', '?? ideas/größe.txt', `D ${count}.txt`, 'M plan.txt']);
+    // The user is still asked before these files are sent.
+    expect(await findFilesLeftUncommitted(next)).toContain('plan.txt');
   });
 
   it('reports what prevents it from moving to a new worktree after a merge, such as local changes', async () => {

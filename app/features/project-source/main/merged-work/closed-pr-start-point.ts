@@ -5,6 +5,7 @@ import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-r
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PullRequestInfo, PullRequestMetadata } from '../../contract/pull-requests';
 import { pushBaseBranch } from '../custody/push-base-branch';
+import { readNamesOfFilesLeftUncommitted } from '../publishing/files-left-uncommitted';
 import { listUncommittableChanges } from '../publishing/never-committed';
 import { parseGitStatusOutput } from '../publishing/status-records';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
@@ -97,7 +98,8 @@ function assertRepository({ repository = '' }: PullRequestInfo, remote: PullRequ
 
 /**
  * Returns whether the chat has no uncommitted changes. Ignores the user's changes that were copied into the worktree,
- * as long as the chat hasn't modified them or staged another version of them.
+ * as long as the chat hasn't modified them, and files that the user has left uncommitted, because they are copied to
+ * the next worktree. Doesn't ignore files of which another version is staged.
  */
 async function isClean({ path }: Checkout): Promise<boolean> {
   const status = await runGit(
@@ -115,13 +117,15 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   if (!status) return true;
   const unchangedUserFiles = await findUserFilesUnchangedByChat(path);
   const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
+  const filesLeftUncommitted = await readNamesOfFilesLeftUncommitted(path);
   // Vostrel never commits these changes, so they must not stop the chat from switching to a new branch.
   const uncommittablePaths = new Set(await listUncommittableChanges(path, status));
   return parseGitStatusOutput(status).files.every((file) => {
     if (uncommittablePaths.has(file.path)) return true;
     // If both the staged and the unstaged status code are set, the file was changed again after it was staged.
     const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');
-    return userFiles.has(file.path) && !isOtherVersionStaged;
+    const isIgnored = userFiles.has(file.path) || filesLeftUncommitted.has(file.path);
+    return isIgnored && !isOtherVersionStaged;
   });
 }
 

@@ -12,6 +12,7 @@ import { createGitHubPullRequestService } from '../pull-requests/github/github-p
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import { startGitHubAndCloudTestServers } from './github-and-cloud-fixture';
+import { readGitPublishState } from './publish-state';
 
 const it = test.runIf(isGhInstalled);
 
@@ -45,34 +46,38 @@ type Answer = Pick<GitActionRequest, 'includesUncommittedFiles' | 'isPushedNext'
 /** Runs an action. Returns the files about which the user is asked, or null if the action has succeeded. */
 type Button = (chat: string, name: string, answer?: Answer) => Promise<string[] | null>;
 
+const runAction = (operation: GitOperation, chat: string, answer?: Answer) => {
+  const writing = {
+    generateCommitDraft: async () => ({ message: 'Drafted' }),
+    generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
+    getAllowedProjectRoots: () => [chat],
+  };
+  const pullRequests = createGitHubPullRequestService({ commands, writing });
+  return runGitActionForProject(
+    {
+      operation,
+      projectPath: chat,
+      expectedBranch: 'idea',
+      isSent: async () => true,
+      baseBranch: 'main',
+      conversationId: null,
+      conversationTitle: null,
+      latestUserText: null,
+      modelSelection: null,
+      ...answer,
+    },
+    {
+      ...writing,
+      isProjectRootRegistered: () => true,
+      gitContextService: { pullRequests, invalidate() {} } as unknown as GitContextService,
+    },
+  );
+};
+
 const press =
   (operation: GitOperation): Button =>
   async (chat, _name, answer) => {
-    const writing = {
-      generateCommitDraft: async () => ({ message: 'Drafted' }),
-      generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
-      getAllowedProjectRoots: () => [chat],
-    };
-    const pullRequests = createGitHubPullRequestService({ commands, writing });
-    const result = await runGitActionForProject(
-      {
-        operation,
-        projectPath: chat,
-        expectedBranch: 'idea',
-        isSent: async () => true,
-        baseBranch: 'main',
-        conversationId: null,
-        conversationTitle: null,
-        latestUserText: null,
-        modelSelection: null,
-        ...answer,
-      },
-      {
-        ...writing,
-        isProjectRootRegistered: () => true,
-        gitContextService: { pullRequests, invalidate() {} } as unknown as GitContextService,
-      },
-    );
+    const result = await runAction(operation, chat, answer);
     if (result.success) return null;
     if (result.uncommittedFiles) return result.uncommittedFiles;
     throw new Error(result.error);
@@ -122,8 +127,10 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await listSentFiles()).toBe('chosen.txt\nreadme.md');
     expect(await git('status', '--porcelain')).toBe('?? notes/');
 
-    // Staging one of the files doesn't change the user's decision about the other one.
-    await git('add', 'notes/a.txt');
+    // The user is asked again as soon as one of the files has changed.
+    expect(await readGitPublishState(chat)).toMatchObject({ areChangesLeftOut: true });
+    await writeFile(join(chat, 'notes/a.txt'), 'changed');
+    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
     expect(await send(chat, name)).toEqual(['notes/a.txt', 'notes/b.txt']);
     expect(await send(chat, name, { includesUncommittedFiles: true })).toBeNull();
     expect(await listSentFiles()).toBe('chosen.txt\nnotes\nreadme.md');
@@ -132,6 +139,33 @@ describe.concurrent('after a commit of only the staged changes', () => {
     await writeFile(join(chat, 'notes/b.txt'), 'newer');
     expect(await send(chat, name)).toBeNull();
     expect(await git('status', '--porcelain')).toBe('');
+  });
+
+  it('later commits are added to the pull request without asking about files that were left out', async () => {
+    const chat = await openChat('continued');
+    const git = (...args: string[]) => runGit(args, chat);
+    const commitStaged = async (file: string) => {
+      await writeFile(join(chat, file), 'new');
+      await git('add', file);
+      return runAction('commit-staged', chat);
+    };
+    await writeFile(join(chat, 'plan.txt'), 'mine');
+    await commitStaged('first.txt');
+    expect(await runAction('create-pr', chat)).toMatchObject({ uncommittedFiles: ['plan.txt'] });
+    // The decision doesn't include a file that the agent creates while the question is shown.
+    await writeFile(join(chat, 'later.txt'), 'new');
+    await runAction('create-pr', chat, { includesUncommittedFiles: false });
+    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
+
+    await commitStaged('later.txt');
+    const url = 'https://github.com/ada/continued/pull/1';
+    expect(await runAction('create-pr', chat)).toMatchObject({
+      message: `Found existing PR #1: ${url}. Your new commits were pushed. The uncommitted files were left out.`,
+    });
+    expect(await github.read('ada/continued', 'ls-tree', '--name-only', 'idea')).toBe(
+      'first.txt\nlater.txt\nreadme.md',
+    );
+    expect(await git('status', '--porcelain')).toBe('?? plan.txt');
   });
 
   it('an agent may not publish the other changes', async () => {

@@ -4,10 +4,12 @@ import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
   commitWithoutNewEnvFiles,
   findGitFolder,
+  getCheckoutRoot,
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
+import { listUncommittedFileVersions } from './commit-snapshot';
 
 /** Creates the response for an action that can't start until the user has decided whether to include these files. */
 export const createUncommittedFilesFailure = (uncommittedFiles: string[]) => ({
@@ -18,9 +20,27 @@ export const createUncommittedFilesFailure = (uncommittedFiles: string[]) => ({
   uncommittedFiles,
 });
 
+/**
+ * The names of files that a commit of staged changes has left uncommitted. Each name is mapped to the version that the
+ * user has decided to leave out, or to null if the user hasn't decided yet.
+ */
+type FilesLeftUncommitted = Record<string, string | null>;
+
 /** Returns the path of the file that lists what the last commit of staged changes has left uncommitted. */
 const getRecordFile = (checkout: string) =>
   join(findGitFolder(checkout) ?? '', 'vostrel-left-uncommitted');
+
+const readRecord = async (checkout: string): Promise<FilesLeftUncommitted> =>
+  JSON.parse((await readFileIfPresent(getRecordFile(checkout))) ?? '{}');
+
+const writeRecord = (checkout: string, files: FilesLeftUncommitted): Promise<void> =>
+  writeFileAtomically(getRecordFile(checkout), JSON.stringify(files), 0o600);
+
+async function readVersions(checkout: string): Promise<FilesLeftUncommitted> {
+  const files = await listUncommittedFileVersions(getCheckoutRoot(checkout));
+  const decode = (name: string) => Buffer.from(name, 'latin1').toString();
+  return Object.fromEntries(files.map(([name, version]) => [decode(name), version]));
+}
 
 /** Lists the names of all uncommitted files. Lists new files individually, even if their folder is new. */
 export async function listUncommittedFiles(checkout: string): Promise<string[]> {
@@ -36,21 +56,55 @@ const listFilesForNextCommit = (checkout: string) =>
 /** Records which files are still uncommitted after the user has committed only the staged changes. */
 export async function recordFilesLeftUncommitted(checkout: string): Promise<void> {
   const names = await listFilesForNextCommit(checkout);
-  await writeFileAtomically(getRecordFile(checkout), JSON.stringify(names), 0o600);
+  const previous = await readRecord(checkout);
+  await writeRecord(
+    checkout,
+    Object.fromEntries(names.map((name) => [name, previous[name] ?? null])),
+  );
 }
+
+/** Returns the names of all recorded files, whether or not the user has decided about them. */
+export const readNamesOfFilesLeftUncommitted = async (checkout: string): Promise<Set<string>> =>
+  new Set(Object.keys(await readRecord(checkout)));
+
+/** Copies the record to the worktree in which the chat continues. */
+export const copyRecordOfFilesLeftUncommitted = async (from: string, to: string): Promise<void> =>
+  writeRecord(to, await readRecord(from));
 
 /** Deletes the record. Call this after a commit of all changes. */
 export const forgetFilesLeftUncommitted = (checkout: string): Promise<void> =>
   rm(getRecordFile(checkout), { force: true });
+
+/** The versions of the files about which the user was last asked, by checkout. */
+const askedFiles = new Map<string, FilesLeftUncommitted>();
 
 /**
  * Lists all uncommitted files if the user has left out at least one of them by committing only the staged changes.
  * Otherwise, returns an empty list.
  */
 export async function findFilesLeftUncommitted(checkout: string): Promise<string[]> {
-  const record = await readFileIfPresent(getRecordFile(checkout));
-  const leftOut = new Set<string>(JSON.parse(record ?? '[]'));
+  const leftOut = await readNamesOfFilesLeftUncommitted(checkout);
   if (leftOut.size === 0) return [];
   const names = await listFilesForNextCommit(checkout);
-  return names.some((name) => leftOut.has(name)) ? names : [];
+  if (!names.some((name) => leftOut.has(name))) return [];
+  askedFiles.set(checkout, await readVersions(checkout));
+  return names;
+}
+
+/**
+ * Records that the user has decided to leave out the files that `findFilesLeftUncommitted` has listed. The decision
+ * only applies to the versions that these files had at that time.
+ */
+export async function recordDecisionToLeaveOut(checkout: string): Promise<void> {
+  const files = askedFiles.get(checkout);
+  if (files) await writeRecord(checkout, files);
+  askedFiles.delete(checkout);
+}
+
+/** Returns whether the user has decided to leave out all uncommitted files, and none of them has changed since. */
+export async function areAllChangesLeftOut(checkout: string): Promise<boolean> {
+  const leftOut = await readRecord(checkout);
+  if (Object.values(leftOut).every((version) => version === null)) return false;
+  const files = Object.entries(await readVersions(checkout));
+  return files.every(([name, version]) => leftOut[name] === version);
 }

@@ -15,6 +15,7 @@ import {
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
+import { areAllChangesLeftOut } from './files-left-uncommitted';
 import { listUncommittableChanges } from './never-committed';
 import { statusRecordsInPieces } from './status-records';
 
@@ -114,14 +115,18 @@ export async function readGitPublishState(
   // Git lists a new folder without its files, so any new folder may contain secrets.
   const mayContainSecrets = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const leavesOutSecrets = isForCommit && state.changedFiles.some(mayContainSecrets);
-  const [newEnvFiles, uncommittableChanges] = await Promise.all([
+  const [newEnvFiles, uncommittableChanges, areChangesLeftOut] = await Promise.all([
     leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
     listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
+    areAllChangesLeftOut(checkout).catch(() => false),
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...uncommittableChanges]);
-  if (neverCommitted.size === 0) return state;
-  // Recomputes the state from the same git output, leaving out files that must never be committed.
-  return runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
+  // Recomputes the state from the same git output if files that must never be committed have to be left out.
+  const stateForCommit =
+    neverCommitted.size === 0
+      ? state
+      : await runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
+  return areChangesLeftOut ? { ...stateForCommit, areChangesLeftOut } : stateForCommit;
 }
 
 /**

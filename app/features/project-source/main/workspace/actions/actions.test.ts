@@ -388,7 +388,7 @@ it('a git action creates and merges pull requests, and links them to the convers
   stored = { ...stored, metadata: { git: binding } };
   start(pullRequests as Partial<PullRequestService> as PullRequestService);
   expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
-    message: 'Created PR #7: u Its base branch is main, because origin has no branch release.',
+    message: 'Created PR #7: u. Its base branch is main, because origin has no branch release.',
     conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
   });
   expect(pullRequests.create).toHaveBeenCalledWith(

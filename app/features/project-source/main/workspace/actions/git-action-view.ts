@@ -74,7 +74,7 @@ export function viewFromSnapshot(
   { git, publishState, hasCommitsToPush, pr, prLookup, mergeState, unpushedBase }: ObservedCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
-  const { hasChanges, hasHead } = publishState;
+  const { hasChanges, hasHead, areChangesLeftOut } = publishState;
   const isOpen = pr?.state === 'OPEN';
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
@@ -82,7 +82,8 @@ export function viewFromSnapshot(
   // We can't look up pull requests on unsupported hosts. Users push their branch and open the pull request on the
   // website.
   const isUnsupportedHost = !prLookup;
-  const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
+  const needsPushForPr =
+    hasHead && isUnsupportedHost && ((hasChanges && !areChangesLeftOut) || hasCommitsToPush);
   let createPrBlock: string | undefined;
   if (!hasHead) createPrBlock = NEEDS_COMMIT;
   else if (isUnsupportedHost) createPrBlock = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;

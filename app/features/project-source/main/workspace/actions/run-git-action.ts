@@ -38,6 +38,7 @@ import { commitWithDraft } from '../../publishing/commit-with-draft';
 import {
   createUncommittedFilesFailure,
   findFilesLeftUncommitted,
+  recordDecisionToLeaveOut,
   recordFilesLeftUncommitted,
 } from '../../publishing/files-left-uncommitted';
 import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
@@ -114,7 +115,14 @@ export interface GitActionRunServices {
 
 const done = (message: string): GitActionResult => ({ success: true, message });
 
-const sentences = (...parts: string[]): string => parts.filter(Boolean).join(' ');
+/** Joins sentences. Ends each one with a period, except for the last one, which may end with an address. */
+const sentences = (...parts: string[]): string =>
+  parts
+    .filter(Boolean)
+    .map((part, index, all) =>
+      index === all.length - 1 || /[.!?]$/.test(part) ? part : `${part}.`,
+    )
+    .join(' ');
 
 const NOTHING_TO_COMMIT = 'There are no local changes to commit.';
 
@@ -130,6 +138,7 @@ const STILL_AT_WORK =
   'Files changed while the pull request was being prepared. Try again when the agent has finished.';
 
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
+const LEFT_OUT = 'The uncommitted files were left out.';
 const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out all changed files.';
 
 /** Returns whether the action commits all changes, and these are also pushed. */
@@ -142,7 +151,7 @@ class GitActionRun {
   /** `note` tells the user where to find the files that were removed from the worktree before the commit. */
   private leftOut: { note: string } | null = null;
   /** Whether to push only what is already committed. All other changes then stay as they are. */
-  private readonly keepsChangesUncommitted: boolean;
+  private keepsChangesUncommitted: boolean;
 
   constructor(
     private readonly request: GitActionRunRequest,
@@ -214,14 +223,19 @@ class GitActionRun {
 
   /**
    * If the action would commit and push files that the user has left out by committing only the staged changes, returns
-   * the question whether to include them. Returns null otherwise, or if the user has already answered.
+   * the question whether to include them. Returns null otherwise, or if the user has already answered. An earlier
+   * decision to leave them out applies until one of them changes.
    */
   private async askAboutUncommittedFiles({
     hasChanges,
+    areChangesLeftOut = false,
   }: GitPublishState): Promise<GitActionResult | null> {
     const { guest, includesUncommittedFiles } = this.request;
+    if (this.keepsChangesUncommitted) await recordDecisionToLeaveOut(this.checkout);
     const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
     if (!hasChanges || !isUndecided) return null;
+    this.keepsChangesUncommitted = areChangesLeftOut;
+    if (areChangesLeftOut) return null;
     const files = await findFilesLeftUncommitted(this.checkout);
     const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
     return visibleFiles.length > 0 ? createUncommittedFilesFailure(visibleFiles) : null;
@@ -316,9 +330,7 @@ class GitActionRun {
     }
 
     if (!isPush) {
-      return this.keepsChangesUncommitted
-        ? done('The uncommitted files were left out.')
-        : createIpcFailure(NOTHING_TO_COMMIT);
+      return this.keepsChangesUncommitted ? done(LEFT_OUT) : createIpcFailure(NOTHING_TO_COMMIT);
     }
     const hasCommits = await hasCommitsToPush(this.checkout, state);
     if (!hasCommits) return createIpcFailure(NOTHING_TO_PUSH);
@@ -436,6 +448,7 @@ class GitActionRun {
     }
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
     const { commitMessage = null, guest, linkedPr, projectId = null } = this.request;
+    const hasNewCommits = await hasCommitsToPush(this.checkout, state);
     const result = await pullRequests.create(this.checkout, {
       title: null,
       body: null,
@@ -464,7 +477,10 @@ class GitActionRun {
     const baseNote = hasExpectedBase
       ? ''
       : `Its base branch is ${actualBase}, because origin has no branch ${baseBranch}.`;
-    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, baseNote, notes);
+    const pushNote = existing && hasNewCommits ? 'Your new commits were pushed.' : '';
+    const leftOutNotes = this.keepsChangesUncommitted ? [pushNote, LEFT_OUT] : [];
+    const summary = `${verb} #${pr?.number}: ${pr?.url}`;
+    const message = sentences(summary, ...leftOutNotes, baseNote, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 

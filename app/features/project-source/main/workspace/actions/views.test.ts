@@ -101,13 +101,19 @@ describe('git action view', () => {
   });
 
   it.each([
-    ['has commits to push', false, true, true],
-    ['has changes to commit and push', true, false, true],
-    ['has nothing to push', false, false, false],
+    ['has commits to push', {}, true, true],
+    ['has changes to commit and push', { hasChanges: true }, false, true],
+    [
+      'only has changes that the user has left out',
+      { hasChanges: true, areChangesLeftOut: true },
+      false,
+      false,
+    ],
+    ['has nothing to push', {}, false, false],
   ])(
     'tells the user to create a pull request on the code host’s website if the branch %s',
-    (_name, hasChanges, hasCommitsToPush, needsPushForPr) => {
-      const built = view({ ...seen({ hasChanges }), hasCommitsToPush, prLookup: null });
+    (_name, state, hasCommitsToPush, needsPushForPr) => {
+      const built = view({ ...seen(state), hasCommitsToPush, prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
       expect(built.createPrDisabledReason).toContain('on the website that hosts this repository.');
     },

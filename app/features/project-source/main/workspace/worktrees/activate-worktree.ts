@@ -3,6 +3,7 @@ import {
   assignWorktreeToConversation,
   type WorktreeAssignmentStore,
 } from './bind-worktree';
+import { copyFilesLeftUncommitted } from './copy-files-left-uncommitted';
 import { createOrRepairWorktree, type WorktreeServices } from './create-worktree';
 
 export interface WorktreeActivation {
@@ -15,7 +16,10 @@ export interface WorktreeActivation {
   trunk?: string;
   /** The folder from which the new worktree gets its commit and uncommitted changes. */
   carryFrom: string;
-  /** If this is set, the worktree starts from this commit, without any uncommitted changes. */
+  /**
+   * If this is set, the worktree starts from this commit. Of the uncommitted changes, it only gets those that the user
+   * has left out of earlier commits.
+   */
   fixedStartPoint?: string;
   /** Whether to leave out the uncommitted changes of `carryFrom`. */
   noCopy?: boolean;
@@ -30,5 +34,12 @@ export async function activateConversationWorktree(
   const startingState = fixedStartPoint ? { startPoint: fixedStartPoint } : { carryFrom, noCopy };
   const creation = await createOrRepairWorktree({ ...request, ...startingState }, services);
   if (!creation.success) throw new Error(creation.error);
+  if (fixedStartPoint) {
+    const { resolvedProjectPath } = creation.context;
+    await copyFilesLeftUncommitted(carryFrom, resolvedProjectPath).catch(async (error) => {
+      await creation.rollback();
+      throw error;
+    });
+  }
   return assignWorktreeToConversation(creation, services);
 }
