@@ -54,6 +54,5 @@ export function canCreatePullRequest(view: GitActionView, commitCount: number): 
   const isMerged =
     branchPullRequest?.state === 'MERGED' &&
     branchPullRequest.headSha === publishState.localHeadSha;
-  const hasChanges = publishState.hasChanges && !publishState.areChangesLeftOut;
-  return hasChanges || (commitCount > 0 && !isMerged);
+  return publishState.hasChanges || (commitCount > 0 && !isMerged);
 }

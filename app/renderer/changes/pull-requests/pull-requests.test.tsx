@@ -99,7 +99,6 @@ it("detects whether the branch has changes that aren't in a pull request yet", (
     [view(null), 0, false],
     [view(null), 1, true],
     [view(null, { hasChanges: true }), 0, true],
-    [view(null, leftOut), 0, false],
     [view({}), 1, false],
     [view({ state: 'MERGED', headSha: 'b' }), 1, false],
     [view({ state: 'MERGED', headSha: 'a' }), 1, true],

@@ -127,10 +127,13 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await listSentFiles()).toBe('chosen.txt\nreadme.md');
     expect(await git('status', '--porcelain')).toBe('?? notes/');
 
-    // The user is asked again as soon as one of the files has changed.
+    // The decision applies until one of the files changes.
     expect(await readGitPublishState(chat)).toMatchObject({ areChangesLeftOut: true });
     await writeFile(join(chat, 'notes/a.txt'), 'changed');
     expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
+
+    // Staging one of the files doesn't change the user's decision about the other one.
+    await git('add', 'notes/a.txt');
     expect(await send(chat, name)).toEqual(['notes/a.txt', 'notes/b.txt']);
     expect(await send(chat, name, { includesUncommittedFiles: true })).toBeNull();
     expect(await listSentFiles()).toBe('chosen.txt\nnotes\nreadme.md');

@@ -224,18 +224,17 @@ class GitActionRun {
   /**
    * If the action would commit and push files that the user has left out by committing only the staged changes, returns
    * the question whether to include them. Returns null otherwise, or if the user has already answered. An earlier
-   * decision to leave them out applies until one of them changes.
+   * decision to leave them out applies until one of them changes, and only if there is something else to push.
    */
-  private async askAboutUncommittedFiles({
-    hasChanges,
-    areChangesLeftOut = false,
-  }: GitPublishState): Promise<GitActionResult | null> {
+  private async askAboutUncommittedFiles(state: GitPublishState): Promise<GitActionResult | null> {
     const { guest, includesUncommittedFiles } = this.request;
     if (this.keepsChangesUncommitted) await recordDecisionToLeaveOut(this.checkout);
     const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
-    if (!hasChanges || !isUndecided) return null;
-    this.keepsChangesUncommitted = areChangesLeftOut;
-    if (areChangesLeftOut) return null;
+    if (!state.hasChanges || !isUndecided) return null;
+    if (state.areChangesLeftOut && (await hasCommitsToPush(this.checkout, state))) {
+      this.keepsChangesUncommitted = true;
+      return null;
+    }
     const files = await findFilesLeftUncommitted(this.checkout);
     const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
     return visibleFiles.length > 0 ? createUncommittedFilesFailure(visibleFiles) : null;
