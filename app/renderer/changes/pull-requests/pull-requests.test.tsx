@@ -244,13 +244,15 @@ it("commits changes with the user's message, and then adds them to the pull requ
   const shown = { ...view({}, { hasChanges: true }), commitDisabled: false };
   const { runGitAction } = open(shown, null, { message: ' fix: keep drafts ', setMessage });
   const consent = { includesUncommittedFiles: false };
-  runGitAction.mockResolvedValue({ ok: true, message: 'Done.', consent });
+  runGitAction.mockImplementation(async (message) => ({ ok: true, message, consent }));
   fireEvent.keyDown(await screen.findByLabelText('Commit message'), { key: 'Enter' });
   await vi.waitFor(() => expect(runGitAction).toHaveBeenCalledTimes(2));
   expect(runGitAction.mock.calls).toEqual([
     ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts', isPushedNext: true }],
     ['create-pr', { prHeadSha: 'b', ...consent }],
   ]);
+  // Nothing was committed, so the panel shows the result of the push.
+  await screen.findByText('create-pr');
   expect(setMessage).toHaveBeenCalledExactlyOnceWith('');
 });
 
