@@ -118,6 +118,21 @@ it.each([
   await page.context().close();
 });
 
+it("dragging over the name of a created file selects the name, and doesn't open the file", async () => {
+  const page = await openAnswer('Files');
+  const name = page.locator('.file-card__name').first();
+  const { x, y } = (await name.boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.move(x + 2, y + 9);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + 9, { steps: 5 });
+  await page.mouse.up();
+  const selectedText = await page.evaluate<string>('getSelection().toString()');
+  expect(selectedText).not.toBe('');
+  expect(await name.textContent()).toContain(selectedText);
+  expect(await page.getByText('export const value0 =').count()).toBe(0);
+  await page.context().close();
+});
+
 it("the buttons of a prompt don't cover the text of its answer", async () => {
   const page = await openAnswer('Answers');
   const covered = await page.evaluate(`

@@ -22,4 +22,10 @@ describe('a search result’s snippet', () => {
       highlights: [],
     });
   });
+
+  it('begins shortly before the match, so that the match is visible in a narrow list', () => {
+    const text = `${'word '.repeat(20)}match ${'word '.repeat(40)}`;
+    const { snippet } = createSnippet(text, createMessageSearchPattern('match'));
+    expect(snippet.indexOf('match')).toBeLessThan(50);
+  });
 });

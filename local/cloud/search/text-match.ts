@@ -47,10 +47,8 @@ export function createSnippet(message: string, pattern: RegExp): Snippet {
   // Cuts the text between code points, so that no character is split.
   const codePoints = [...text];
   const matchStart = countCodePoints(text.slice(0, Math.max(0, text.search(pattern))));
-  // Starts the snippet at the beginning of the text if the match is near the beginning. Otherwise, starts the snippet
-  // shortly before the match.
-  const snippetStart =
-    matchStart > SNIPPET_LENGTH - LENGTH_BEFORE_MATCH ? matchStart - LENGTH_BEFORE_MATCH : 0;
+  // Starts the snippet shortly before the match, because the search results only have room for about half of it.
+  const snippetStart = Math.max(0, matchStart - LENGTH_BEFORE_MATCH);
   const snippetEnd = snippetStart + SNIPPET_LENGTH;
   const visibleText = codePoints.slice(snippetStart, snippetEnd).join('');
   const isCutBefore = examinedStart > 0 || snippetStart > 0;
