@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { credentialChannels } from '../../shared/channels/credentials';
 import { createFakeDesktopShell } from '../../shell/fake';
 import {
@@ -16,6 +17,7 @@ let folder: string;
 let env: Record<string, string>;
 let shell: ReturnType<typeof createFakeDesktopShell>;
 let credentials: ReturnType<typeof accountCredentials.create>;
+let createCredentials: (env: Record<string, string>) => typeof credentials;
 const refreshCredentials = vi.fn(async (_options: object) => {});
 
 beforeEach(async () => {
@@ -24,17 +26,19 @@ beforeEach(async () => {
   env = { VOSTREL_CODEX_OAUTH_STORE_DIR: join(folder, 'codex-oauth') };
   shell = createFakeDesktopShell();
   vi.spyOn(shell.application, 'homeFolder').mockReturnValue(folder);
-  const context = { shell, env: {}, userDataPath: folder, apiBaseUrl: 'http://cloud' } as never;
+  const context = { shell, env: {}, userDataPath: folder, apiBaseUrl: 'http://cloud' };
   const services = {
     backendLifecycle: { current: () => ({ isSidecarReady: () => true, refreshCredentials }) },
     providerRuntimes: { setup: Promise.resolve({}) },
     runtimeEnvironment: async () => env,
     sessionSupervisor: { getAccessToken: () => createTestAccessToken({ sub: 'ada' }) },
   } as never;
-  credentials = accountCredentials.create(context, services);
+  createCredentials = (applicationEnv) =>
+    accountCredentials.create({ ...context, env: applicationEnv } as never, services);
+  credentials = createCredentials({});
   const all = { ...(services as object), accountCredentials: credentials } as never;
-  onTestFinished(credentialRequests.create(context, all));
-  onTestFinished(providerSignInRequests.create(context, all));
+  onTestFinished(credentialRequests.create(context as never, all));
+  onTestFinished(providerSignInRequests.create(context as never, all));
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -67,4 +71,38 @@ it('the runtime receives API keys immediately, even if checking the sign-in to C
   await writeFile(answer, '{"loggedIn":true}');
   await vi.waitFor(() => expect(refreshCredentials).toHaveBeenCalledTimes(1));
   expect(await detect()).toMatchObject({ claude: { valid: true } });
+});
+
+it("OpenRouter's models stay as available as before if OpenRouter can't be reached after a restart", async () => {
+  refreshCredentials.mockReset().mockResolvedValue();
+  const accounts = new SimulatedAccounts();
+  const online = await accounts.start();
+  onTestFinished(() => accounts.stop());
+  const offline = { VOSTREL_OPENROUTER_SITE: 'http://127.0.0.1:1' };
+  accounts.secrets.push('first-key', 'second-key');
+  const saveKey = (openrouter: string) =>
+    credentials.store.saveLocalProviderCredentials('ada', { openrouter });
+  /** Starts the application, and returns which of OpenRouter's models the agent runtime may use. */
+  const getModelsAfterRestart = async (env: Record<string, string>) => {
+    const { forRuntime, store } = createCredentials(env);
+    const { metadata } = await forRuntime.getLocalProviderCredentialSnapshot();
+    // Waits until the answer has been saved, because the store runs its operations one after the other.
+    await store.readLocalProviderCredentialSnapshot('ada');
+    return metadata.openrouter?.available_model_ids;
+  };
+
+  await saveKey('first-key');
+  expect(await getModelsAfterRestart(online)).toBeNull();
+  expect(await getModelsAfterRestart(offline)).toBeNull();
+  accounts.credits = 0;
+  expect(await getModelsAfterRestart(online)).toEqual([]);
+  expect(await getModelsAfterRestart(offline)).toEqual([]);
+  accounts.credits = 10;
+  expect(await getModelsAfterRestart(online)).toBeNull();
+  expect(await getModelsAfterRestart(offline)).toBeNull();
+
+  accounts.credits = 0;
+  await getModelsAfterRestart(online);
+  await saveKey('second-key');
+  expect(await getModelsAfterRestart(offline)).toBeNull();
 });

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { KeyedQueue } from '../../../base/common/keyed-queue';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { getTextOrNull, hasText } from '../../../base/common/non-empty-text';
@@ -28,6 +29,13 @@ export interface ProviderCredentialStore {
     accountId: string,
     updates: ProviderKeys,
     validations?: KeyValidations,
+  ): Promise<void>;
+  /** Saves which models can be used with a key. Does nothing if the key has been replaced or deleted. */
+  saveAvailableModels(
+    accountId: string,
+    provider: ProviderId,
+    apiKey: string,
+    modelIds: string[] | null,
   ): Promise<void>;
   deleteLocalProviderCredential(accountId: string, provider: ProviderId): Promise<void>;
 }
@@ -112,6 +120,16 @@ export function createProviderCredentialStore(
           if (!hasText(key)) continue;
           file.providers[provider] = createEntry(key.trim(), validations[provider] ?? {}, now);
         }
+        await write(accountId, file);
+      }),
+
+    saveAvailableModels: (accountId, provider, apiKey, modelIds) =>
+      accounts.run(accountId, async () => {
+        const file = await read(accountId);
+        const entry = file.providers[provider];
+        if (!entry || isDeepStrictEqual(entry.available_model_ids, modelIds)) return;
+        if ((await readKey(entry)) !== apiKey) return;
+        entry.available_model_ids = modelIds;
         await write(accountId, file);
       }),
 

@@ -34,7 +34,10 @@ it.each([
 
 describe('OpenRouter’s models', () => {
   const saved = (api_key: string) =>
-    ({ credentials: { openrouter: { api_key } }, metadata: { openrouter: {} } }) as never;
+    ({
+      credentials: { openrouter: { api_key } },
+      metadata: { openrouter: { available_model_ids: [] } },
+    }) as never;
 
   let now: number;
   let answers: ((paid: boolean | null) => void)[];

@@ -118,7 +118,20 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
-      onChanged: () => void refreshRuntimeCredentials({ forceMachineRecheck: false }),
+      onChanged(apiKey, availableModelIds) {
+        const accountId = currentAccountId();
+        if (accountId) {
+          store
+            .saveAvailableModels(accountId, 'openrouter', apiKey, availableModelIds)
+            .catch((error) => {
+              console.warn(
+                '[credentials] Could not save whether OpenRouter’s models are available:',
+                getErrorMessage(error),
+              );
+            });
+        }
+        void refreshRuntimeCredentials({ forceMachineRecheck: false });
+      },
     });
     const sessionCredentials = new SessionCredentials(store, openRouterModels);
     const machineCredentials = new MachineCredentials(homeFolder, files);
