@@ -30,6 +30,11 @@ const VISIBLE_INTERVAL_MS = 15_000;
 
 /** Keeps the list of the current project's deployments up to date. */
 export class DeploymentStore {
+  /**
+   * The environment values that the user has typed for deployments that wait for them, by deployment ID. They are kept
+   * while the user looks at another chat, but only in this window's memory.
+   */
+  readonly typedValues = new Map<string, Record<string, string>>();
   private readonly state = createSnapshotStore(EMPTY);
   private visit: Visit | null = null;
   private isSeen = false;
@@ -87,6 +92,7 @@ export class DeploymentStore {
       const signal = AbortSignal.any([canceled, AbortSignal.timeout(TIMEOUT_MS)]);
       const loadedRuns = await deploymentsApi.list(projectId, signal);
       if (canceled.aborted) return;
+      for (const { id, inputState } of loadedRuns) if (!inputState) this.typedValues.delete(id);
       this.state.publish(({ runs }) => ({
         runs: replaceEqualDeep(runs, loadedRuns),
         isLoaded: true,

@@ -51,7 +51,7 @@ export function PublishOverview({
   onSubmitInput,
   ...handlers
 }: PublishOverviewProps) {
-  const { flow, allowance, canPublish, isOwner, help } = publishing;
+  const { deployments, flow, allowance, canPublish, isOwner, help } = publishing;
   const live = runs.find(isPublished);
   const hasSlot = !allowance.allowance || hasFreePublishSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
@@ -167,6 +167,8 @@ export function PublishOverview({
         <RequiredEnvironmentInputForm
           key={`${waitingForInput.id} ${waitingForInput.inputNames}`}
           names={waitingForInput.inputNames}
+          initialValues={deployments.typedValues.get(waitingForInput.id)}
+          onChange={(values) => deployments.typedValues.set(waitingForInput.id, values)}
           submit={(values) => onSubmitInput(waitingForInput.id, values)}
         />
       )}

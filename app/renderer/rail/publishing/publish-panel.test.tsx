@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RightRailBodyProps } from '../../screen-interfaces';
@@ -150,6 +150,26 @@ it('an unsaved environment value is kept when the panel switches to another tab'
   await userEvent.type(field(), 'half');
   turnTo('overview');
   expect(field().value).toBe('half');
+});
+
+it('the values for a waiting deployment are kept while another project is open, until the deployment ends', async () => {
+  Element.prototype.scrollIntoView = () => {};
+  const waiting = { status: 'building', input_state: 'required', input_names: ['KEY'] };
+  runs = [run('r1', waiting)];
+  const { deployments } = await show();
+  const findField = () => screen.findByLabelText<HTMLInputElement>('Value for KEY');
+  await userEvent.type(await findField(), 's3cret');
+  const visitOtherProject = async () => {
+    act(() => deployments.enter('p2'));
+    expect(screen.queryByLabelText('Value for KEY')).toBeNull();
+    act(() => deployments.enter('p1'));
+  };
+  await visitOtherProject();
+  expect((await findField()).value).toBe('s3cret');
+
+  runs = [run('r1', { status: 'cancelled' })];
+  await act(() => deployments.refresh());
+  expect(deployments.typedValues.size).toBe(0);
 });
 
 it('“Unpublish” asks for confirmation, and shows an error if the app can’t be taken offline', async () => {

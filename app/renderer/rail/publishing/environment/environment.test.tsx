@@ -134,7 +134,7 @@ it('publishing continues only after the user has entered a value without line br
   const submit = vi.fn(async () => {});
   const scrolled = vi.fn();
   Element.prototype.scrollIntoView = scrolled;
-  render(<RequiredEnvironmentInputForm names={['A', 'B']} submit={submit} />);
+  render(<RequiredEnvironmentInputForm names={['A', 'B']} onChange={() => {}} submit={submit} />);
   expect(scrolled).toHaveBeenCalledOnce();
   const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Continue publishing' });
   await user.type(screen.getByLabelText('Value for A'), '1');

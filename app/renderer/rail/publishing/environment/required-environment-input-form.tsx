@@ -7,13 +7,21 @@ import './environment.css';
 
 interface RequiredEnvironmentInputFormProps {
   names: readonly string[];
+  initialValues?: Record<string, string>;
+  /** Called with all values when the user changes one, and with none after they have been submitted. */
+  onChange(values: Record<string, string>): void;
   submit(values: Record<string, string>): Promise<void>;
 }
 
 /** Asks for the environment values that a deployment needs to continue. */
-export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironmentInputFormProps) {
+export function RequiredEnvironmentInputForm({
+  names,
+  initialValues = {},
+  onChange,
+  submit,
+}: RequiredEnvironmentInputFormProps) {
   const id = useId();
-  const [values, setValues] = useState<Record<string, string>>({});
+  const [values, setValues] = useState(initialValues);
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
   // The form, which is scrolled into view, because it may be below a long history.
@@ -23,6 +31,10 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
     // React would treat as a cleanup function.
     section.current?.scrollIntoView({ block: 'nearest' });
   }, []);
+  const changeValues = (newValues: Record<string, string>) => {
+    setValues(newValues);
+    onChange(newValues);
+  };
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);
 
   async function send(event: FormEvent): Promise<void> {
@@ -32,7 +44,7 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
     setError(null);
     try {
       await submit(Object.fromEntries(names.map((name) => [name, values[name] ?? ''])));
-      setValues({});
+      changeValues({});
     } catch (failure) {
       setError(getFailureMessage(failure, 'Could not submit the required environment values.'));
     } finally {
@@ -59,7 +71,7 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
             label={`Value for ${name}`}
             value={values[name] ?? ''}
             disabled={isSubmitting}
-            onChange={(value) => setValues((others) => ({ ...others, [name]: value }))}
+            onChange={(value) => changeValues({ ...values, [name]: value })}
           />
         ))}
         {error && <ErrorBanner title={error} />}
