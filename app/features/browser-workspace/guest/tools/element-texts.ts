@@ -71,10 +71,14 @@ const labelledBy = (element: Element) =>
       .join(' '),
   );
 
+/** Returns the name that `aria-label` or `aria-labelledby` gives to an element. */
+export const readAriaName = (element: Element): string =>
+  tidy(element.getAttribute('aria-label')) || labelledBy(element);
+
 /** Returns the text of a button or the name of a field, but never a field's value. */
 export function readElementName(element: Element): string {
   const attribute = (name: string) => tidy(element.getAttribute(name));
-  const name = attribute('aria-label') || labelledBy(element);
+  const name = readAriaName(element);
   if (name) return name;
   if (element.matches(FILLED_IN)) {
     return attribute('placeholder') || attribute('name') || labelOf(element);
@@ -94,7 +98,7 @@ export const withoutSmallNumbers = (text: string) =>
 export const withoutMeasurements = (text: string) =>
   withoutSmallNumbers(
     text.replace(
-      /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)* ?(%|(ms|s|min|h|[kKMGT]?i?B)(?![\p{L}\d]))/gu,
+      /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)* ?(%|(ms|s|min|h|[kKMGT]i?B)(?![\p{L}\d]))/gu,
       '#',
     ),
   );

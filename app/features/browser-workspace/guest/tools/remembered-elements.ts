@@ -4,6 +4,7 @@
  * While the element itself is still on the page, measurements in its row and lists beside it may change.
  */
 import type { ElementQuery } from '../../contract/page-tools';
+import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
 import {
   collectDistinctTexts,
   readElementName,
@@ -13,6 +14,7 @@ import {
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
+import { findHeadings, readSectionTitles } from './section-titles';
 
 interface RememberedElement {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
@@ -26,6 +28,8 @@ interface RememberedElement {
   stableText: string;
   /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
   rowName: string;
+  /** The titles of the sections that contain the element, such as headings and the name of its tab. */
+  sectionTitles: string;
   isFromOtherPage?: boolean;
 }
 
@@ -46,10 +50,7 @@ const CONTROLS = 'a,button,input,select,textarea';
 const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
 const DETAILS = 'tr:has(> [colspan]:only-child)';
 const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
-const CALENDARS = 'table,[role=grid],[role=table]';
 const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
-/** The maximum number of cells in a month: six weeks with seven days and a week number each. */
-const MAX_DAYS = 48;
 
 /** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
@@ -74,28 +75,6 @@ const isVisible = (element: Element) =>
   [element, ...getLabels(element)]
     .filter((each) => each.checkVisibility({ visibilityProperty: true }))
     .some((each) => (each as HTMLElement).offsetParent?.clientWidth !== 1);
-
-/** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
-export function readDaysOfCalendarAroundElement(element?: Element | null): string {
-  const calendar = element?.closest(CALENDARS);
-  const days =
-    calendar?.localName === 'table'
-      ? calendar.getElementsByTagName('td')
-      : calendar?.querySelectorAll('[role=gridcell],[role=cell]');
-  if (!days?.length || days.length > MAX_DAYS) return '';
-  const texts = Array.from(days, ({ textContent }) => textContent.trim());
-  return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
-}
-
-/** Returns whether a button is in a calendar header that contains only buttons, all with different labels. */
-function isInCalendarHeader(element: Element): boolean {
-  const header = element.closest(':has(+ * td)');
-  if (!header || !readDaysOfCalendarAroundElement(header.nextElementSibling?.querySelector('td')))
-    return false;
-  const buttons = [...header.querySelectorAll('button[aria-label]')];
-  const same = buttons.filter(({ ariaLabel }) => ariaLabel === element.ariaLabel);
-  return same.length === 1 && !collectDistinctTexts(header, new Set(buttons)).some(Boolean);
-}
 
 const getPath = (element: Element) =>
   getElementAndAncestors(element).map((each) => new WeakRef(each));
@@ -167,6 +146,13 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
+/** Returns whether an element is still in the row with the recorded name. Otherwise, the page has reused the element. */
+function isInRow(element: Element, { rowHeight, rowText, rowName }: RememberedElement): boolean {
+  const row = getElementAndAncestors(element)[rowHeight];
+  const isNameInRow = rowName !== '' && rowText.includes(rowName);
+  return !isNameInRow || (row !== undefined && collectDistinctTexts(row).includes(rowName));
+}
+
 /** Returns a selector that no earlier snapshot has used for a different element. */
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
   let { selector } = query;
@@ -183,6 +169,7 @@ export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
+  private readonly headings = findHeadings();
 
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
@@ -203,11 +190,11 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { kind, text, rowHeight, rowText, stableText } = listed;
+    const { kind, text, rowHeight, rowText, stableText, sectionTitles } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText || (isWatched && unchanged)) return unchanged;
+    if (!rowText || (isWatched && unchanged && isInRow(unchanged, listed))) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
     const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
@@ -220,6 +207,9 @@ export class ElementIdentifier {
     // Otherwise, a field in a closed section would be confused with the same field in an open one.
     const place = former && isVisible(former) ? null : path.find((each) => each?.isConnected);
     if (found && place && !isWithin(found, place)) return null;
+    const isRemoved = !former?.isConnected;
+    if (found && isRemoved && readSectionTitles(found, this.headings) !== sectionTitles)
+      return null;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
     const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
     return same.length > 1 || isOrdered || isInDetails ? null : found;
@@ -227,7 +217,9 @@ export class ElementIdentifier {
 
   private identify(element: Element): RememberedElement {
     const [kind, text] = [kindOf(element), textOf(element)];
-    const identified = { kind, text, rowHeight: 0, rowText: '', stableText: '', rowName: '' };
+    const sectionTitles = readSectionTitles(element, this.headings);
+    const row = { rowHeight: 0, rowText: '', stableText: '', rowName: '' };
+    const identified = { kind, text, sectionTitles, ...row };
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;

@@ -1,4 +1,5 @@
 import type { PageReading } from '../../contract/page-tools';
+import { readDaysOfCalendarAroundElement } from './calendars';
 import { describeElementForAgent } from './describe-element';
 import { collectDistinctTexts } from './element-texts';
 import { getPageAutomationEngine } from './engine';
@@ -9,7 +10,6 @@ import { getRenderedChildren, isWithin } from './page-tree';
 import {
   discardElementReferencesFromPreviousPages,
   ElementIdentifier,
-  readDaysOfCalendarAroundElement,
 } from './remembered-elements';
 import { findVisibleElementsInScrolledContainers } from './scrolled-parts';
 import { getShortElementDescription } from './short-text';
