@@ -601,6 +601,22 @@ const sections = (closing: 'hides' | 'removes') =>
   </script>`,
   );
 
+/** A page with four buttons, each in a section with another kind of title. `show` replaces all sections. */
+const TITLED = page(
+  'Titled',
+  `<div id="sections"></div><script>
+    const show = (title) => {
+      const add = (kind) => '<button onclick="tell(\\'' + kind + ' ' + title + '\\')">Delete ' + kind + '</button>';
+      sections.innerHTML =
+        '<div role="tabpanel" aria-label="' + title + '">' + add('tab') + '</div>' +
+        '<div role="dialog" aria-labelledby="title"><b id="title">' + title + '</b>' + add('dialog') + '</div>' +
+        '<fieldset><legend>' + title + '</legend>' + add('group') + '</fieldset>' +
+        '<main><header><h1>' + title + '</h1></header><h2>Actions</h2>' + add('page') + '</main>';
+    };
+    show('Invoices');
+  </script>`,
+);
+
 /** A table with values that change while its rows stay the same, and cards with the same kind of values. */
 const SERVERS = page(
   'Servers',
@@ -610,6 +626,7 @@ const SERVERS = page(
     'Backup<td>12 GB',
     'Backup<td>13 GB',
     'Order 1001<td>1 GB',
+    'Gate 112 B',
     'Visit<td>10:30',
   ]
     .map((cells) => `<tr><td>${cells}<td><button onclick="press(this)">Stop</button>`)
@@ -770,6 +787,7 @@ beforeAll(async () => {
     '/writing': WRITING,
     '/hidden-section': sections('hides'),
     '/removed-section': sections('removes'),
+    '/titled': TITLED,
     '/servers': SERVERS,
     '/messages': MESSAGES,
     '/chart': CHART,
@@ -1353,6 +1371,8 @@ describe('after a page has changed, the browser tools', () => {
       ),
     );
   const click = async (locator: object) => (await call('browser_click', locator)).error.code;
+  const wait = async (locator: object, condition: string, timeout_ms = PATIENT.timeout_ms) =>
+    (await call('browser_wait_for', { ...locator, condition, timeout_ms })).satisfied;
 
   it.each(['/hidden-section', '/removed-section'])(
     'don’t use an element of another section if the section with the requested one was closed: %s',
@@ -1370,12 +1390,26 @@ describe('after a page has changed, the browser tools', () => {
     },
   );
 
+  it('find a removed element again only in a section with the same title', async () => {
+    await open('/titled');
+    const snapshot = await read();
+    const kinds = ['tab', 'dialog', 'group', 'page'];
+    const expectClicks = async (code: string) => {
+      for (const kind of kinds) expect(await click(find(snapshot, `Delete ${kind}`))).toBe(code);
+    };
+    await runInPage(`show('Customers')`);
+    await expectClicks('element_changed');
+    await runInPage(`show('Invoices')`);
+    await expectClicks('');
+    await hears(kinds.map((kind) => `${kind} Invoices`).join(' '));
+  });
+
   it('find a button in its row after measurements there have changed, but not after names, numbers or times have', async () => {
     await open('/servers');
     const snapshot = await read();
     await runInPage(`change({
       '10 %': '57.5 %', '512 MB': '1.5 GB', 'up for 59 min': 'up for 1 h', '15 %': '25 %', '25 %': '15 %',
-      '12 GB': '13 GB', '13 GB': '14 GB', 'Order 1001': 'Order 1007', '10:30': '11:30',
+      '12 GB': '13 GB', '13 GB': '14 GB', 'Order 1001': 'Order 1007', 'Gate 112 B': 'Gate 214 B', '10:30': '11:30',
     })`);
     expect(await click(find(snapshot, 'Stop', 'web-2'))).toBe('');
     expect(await click(find(snapshot, 'Stop', 'web-1'))).toBe('');
@@ -1384,6 +1418,7 @@ describe('after a page has changed, the browser tools', () => {
     expect(await click(find(snapshot, 'Stop', '12 GB'))).toBe('element_changed');
     expect(await click(find(snapshot, 'Stop', '13 GB'))).toBe('');
     expect(await click(find(snapshot, 'Stop', 'Order 1001'))).toBe('element_changed');
+    expect(await click(find(snapshot, 'Stop', 'Gate 112 B'))).toBe('element_changed');
     expect(await click(find(snapshot, 'Stop', 'Visit'))).toBe('element_changed');
     await hears('row 1 row 0 mail row 2');
   });
@@ -1400,8 +1435,6 @@ describe('after a page has changed, the browser tools', () => {
     await open('/servers');
     const snapshot = await read();
     const visit = find(snapshot, 'Stop', 'Visit');
-    const wait = async (locator: object, condition: string, timeout_ms = PATIENT.timeout_ms) =>
-      (await call('browser_wait_for', { ...locator, condition, timeout_ms })).satisfied;
     await runInPage(`change({ '10:30': '11:30' })`);
     expect(await wait(visit, 'enabled')).toBe(true);
     for (const condition of ['hidden', 'detached']) {
@@ -1419,6 +1452,14 @@ describe('after a page has changed, the browser tools', () => {
     expect(await wait(find(snapshot, 'Stop', 'web-1'), 'detached', 300)).toBe(false);
     await runInPage(`document.querySelector('section button').textContent = 'Cleared'`);
     expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
+  });
+
+  it('report the button of a removed row as detached if the list reuses the button for another row', async () => {
+    await open('/same');
+    const remove = find(await read(), 'Delete', 'Bob Hill');
+    expect(await click(remove)).toBe('');
+    expect(await wait(remove, 'detached')).toBe(true);
+    expect(await wait(remove, 'hidden')).toBe(true);
   });
 });
 
