@@ -1,7 +1,8 @@
 /**
  * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
  * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
- * While the element itself is still on the page, measurements in its row and lists beside it may change.
+ * While the element itself is still on the page, measurements in its row and lists beside it may change. Another element
+ * may only replace it in a section with the same titles.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
@@ -146,11 +147,15 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
-/** Returns whether an element is still in the row with the recorded name. Otherwise, the page has reused the element. */
-function isInRow(element: Element, { rowHeight, rowText, rowName }: RememberedElement): boolean {
+/** Returns whether an element's row still has the recorded name. If not, the page uses the element for another row. */
+function isInSameRow(
+  element: Element,
+  { rowHeight, rowText, rowName }: RememberedElement,
+): boolean {
   const row = getElementAndAncestors(element)[rowHeight];
-  const isNameInRow = rowName !== '' && rowText.includes(rowName);
-  return !isNameInRow || (row !== undefined && collectDistinctTexts(row).includes(rowName));
+  // The name may also consist of several texts, or come from a larger part of the page. It can't be checked then.
+  const isChecked = rowName !== '' && rowText.includes(rowName);
+  return !isChecked || !row || collectDistinctTexts(row).includes(rowName);
 }
 
 /** Returns a selector that no earlier snapshot has used for a different element. */
@@ -194,7 +199,7 @@ export class ElementIdentifier {
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText || (isWatched && unchanged && isInRow(unchanged, listed))) return unchanged;
+    if (!rowText || (isWatched && unchanged && isInSameRow(unchanged, listed))) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
     const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
@@ -203,13 +208,12 @@ export class ElementIdentifier {
     // The row of a new element must be the same, unless the tool only waits and doesn't use the element.
     const same = [...rows.keys()].filter((each) => isSame(each) || (isWatched && isSimilar(each)));
     const [found = null] = same;
-    // Nothing may replace a hidden element, and only an element in the same part of the page may replace a removed one.
+    // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
     // Otherwise, a field in a closed section would be confused with the same field in an open one.
     const place = former && isVisible(former) ? null : path.find((each) => each?.isConnected);
     if (found && place && !isWithin(found, place)) return null;
-    const isRemoved = !former?.isConnected;
-    if (found && isRemoved && readSectionTitles(found, this.headings) !== sectionTitles)
-      return null;
+    const replacement = former?.isConnected ? null : found;
+    if (replacement && readSectionTitles(replacement, this.headings) !== sectionTitles) return null;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
     const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
     return same.length > 1 || isOrdered || isInDetails ? null : found;
@@ -217,9 +221,15 @@ export class ElementIdentifier {
 
   private identify(element: Element): RememberedElement {
     const [kind, text] = [kindOf(element), textOf(element)];
-    const sectionTitles = readSectionTitles(element, this.headings);
-    const row = { rowHeight: 0, rowText: '', stableText: '', rowName: '' };
-    const identified = { kind, text, sectionTitles, ...row };
+    const identified = {
+      kind,
+      text,
+      rowHeight: 0,
+      rowText: '',
+      stableText: '',
+      rowName: '',
+      sectionTitles: readSectionTitles(element, this.headings),
+    };
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
