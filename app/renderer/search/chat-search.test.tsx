@@ -73,6 +73,18 @@ it('shows each chat once, with its first two matching passages', () => {
   ]);
 });
 
+it('shows the first prompt of a chat as a passage, even if the title is the same', () => {
+  const { titles } = groupSearchResults(
+    'chat',
+    [hit('a', 'title'), hit('a', 'message', 'Chat a')],
+    [],
+    [],
+  );
+  expect(titles[0]?.passages).toMatchObject([
+    { text: 'Chat a', hit: { match: { message_id: 'm-a' } } },
+  ]);
+});
+
 it('marks the matches that the service reports, even if they differ from the query', () => {
   const match = {
     kind: 'message' as const,

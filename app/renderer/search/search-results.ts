@@ -66,12 +66,15 @@ export function getMatchedText({ match }: Hit): string | null {
   return first && match.snippet ? match.snippet.slice(first.start, first.end) : null;
 }
 
-/** Returns the matching passages. Leaves out a passage that only repeats the title. */
+/**
+ * Returns the matching passages. They may repeat the title, because it often consists of the first prompt, and only a
+ * passage leads to that prompt.
+ */
 function getPassages(hits: readonly Hit[], query: string): FoundPassage[] {
   const passages = new Map<string, FoundPassage>();
   for (const hit of hits) {
     const text = hit.match.snippet;
-    if (!text || text === hit.title || passages.has(text)) continue;
+    if (!text || passages.has(text)) continue;
     const matches = getMatches(hit.match);
     passages.set(text, {
       text,
