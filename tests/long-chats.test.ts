@@ -145,6 +145,46 @@ it.each([
   expect(top).toBeLessThan(700);
 });
 
+it('search results and matches of “Find in chat” are scrolled into view in a long line of code', async () => {
+  const { page } = window;
+  const codeChat = await window.createProjectChat(DESK);
+  const command = { command_id: 'code', kind: 'send', content: 'Write code' };
+  await window.call('POST', `/agents/conversation-actors/${codeChat}/commands`, { command });
+  await runtime.next('turn.start');
+  const line = `const aardvark = '${'-'.repeat(250)}'; // pangolin ${'-'.repeat(250)}`;
+  runtime.report(codeChat, 'code', 1, 'completed', `\`\`\`ts\n${line}\n\`\`\``);
+  await runtime.next('turn.stored');
+  const code = page.getByRole('group', { name: 'Code' });
+  const isInView = (word: string) =>
+    eventually(async () => {
+      const isWordInView = await code.evaluate((element, text) => {
+        const range = element.ownerDocument.createRange();
+        const texts = element.ownerDocument.createTreeWalker(element, 4);
+        while (texts.nextNode()) {
+          const start = texts.currentNode.textContent?.indexOf(text) ?? -1;
+          if (start < 0) continue;
+          range.setStart(texts.currentNode, start);
+          range.setEnd(texts.currentNode, start + text.length);
+          const [view, found] = [element, range].map((each) => each.getBoundingClientRect());
+          return found.left >= view.left && found.right <= view.right;
+        }
+        return false;
+      }, word);
+      expect(isWordInView).toBe(true);
+    });
+
+  await openChat();
+  await page.keyboard.press('Control+g');
+  await page.getByLabel('Search projects and chats').fill('pangolin');
+  await page.locator('[data-passage] mark').first().click();
+  await isInView('pangolin');
+  await find('aardvark', '1 / 1');
+  await isInView('aardvark');
+  await find('pangolin', '1 / 1');
+  await isInView('pangolin');
+  await page.keyboard.press('Escape');
+});
+
 it('the button “Scroll to bottom” ends a search for a message that no longer exists', async () => {
   const { page } = window;
   await openChat(`/chat/${chat}?prompt=missing`);

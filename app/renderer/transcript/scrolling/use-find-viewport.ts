@@ -46,6 +46,21 @@ function findCollapsedElements(range: Range): Element[] {
   return elements;
 }
 
+/** Scrolls the code block or table that contains the range sideways if the range is out of view there. */
+function scrollSidewaysToRange(range: Range, transcript: HTMLElement): void {
+  let element = range.startContainer.parentElement;
+  for (; element && element !== transcript; element = element.parentElement) {
+    const isWide = element.scrollWidth > element.clientWidth;
+    if (!isWide || getComputedStyle(element).overflowX !== 'auto') continue;
+    const view = element.getBoundingClientRect();
+    const target = range.getBoundingClientRect();
+    element.scrollLeft += getScrollDistanceToMatch(
+      { top: view.left, bottom: view.right },
+      { top: target.left, bottom: target.right },
+    );
+  }
+}
+
 const waitForFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** Expands the elements, and waits until they have reached their height. */
@@ -82,6 +97,7 @@ export function useTranscriptFinder(
         const reveal = () => {
           const scroller = messagesContainerRef.current;
           if (!scroller) return;
+          scrollSidewaysToRange(range, scroller);
           const view = getVisibleExtent(scroller);
           const target = range.getBoundingClientRect();
           const distance = getScrollDistanceToMatch(view, target);
