@@ -1,7 +1,8 @@
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { READY_BACKEND } from '../../bridge/fake-bridge';
+import { BROWSER_ANNOTATION_IPC } from '../../features/browser-workspace/contract/annotations';
 import { authChannels } from '../../shared/channels/auth';
 import { backendChannels } from '../../shared/channels/backend';
 import { sessionChannels } from '../../shared/channels/session';
@@ -227,11 +228,12 @@ it('keeps the composer visible if the user is writing when an agent requests a p
   expect(screen.queryByRole('textbox')).toBeNull();
 });
 
-it('shows the composer again, with everything typed, if the user types while a permission request replaces it', async () => {
+/** Opens a chat whose composer has been replaced by a permission request. Each test needs another chat without a draft. */
+async function openChatWithPermissionRequest(id: string) {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
-      : path === '/chat/conversations/c2' && { ...CONVERSATION, id: 'c2' },
+      : path === `/chat/conversations/${id}` && { ...CONVERSATION, id },
   );
   const choice = { choiceId: 'once', label: 'Allow once', behavior: 'allow' };
   const prompts = [{ requestId: 'a', correlationId: 'a', command: 'ls', choices: [choice] }];
@@ -239,15 +241,20 @@ it('shows the composer again, with everything typed, if the user types while a p
   const respond = vi.fn(() => ({ success: true as const }));
   bridge.answer(backendChannels.getPermissionSnapshot, () => permissions);
   bridge.answer(backendChannels.respondToPermission, respond);
+  const chatActionsStore = createSnapshotStore<ChatActions | null>(null);
   render(
-    <ChatPageTransition chatSessionKey="c2" focusesTextFieldOnOpen placeholder="Loading">
-      {drawn({ conversationId: 'c2' })}
+    <ChatPageTransition chatSessionKey={id} focusesTextFieldOnOpen placeholder="Loading">
+      {drawn({ conversationId: id, chatActionsStore })}
     </ChatPageTransition>,
   );
   const button = await screen.findByRole('button', { name: 'Allow once' });
   await waitUntilClickable(button);
   expect(screen.queryByRole('textbox')).toBeNull();
+  return { bridge, button, respond, chatActionsStore };
+}
 
+it('shows the composer again, with everything typed, if the user types while a permission request replaces it', async () => {
+  const { button, respond } = await openChatWithPermissionRequest('typing');
   act(() => button.focus());
   await userEvent.keyboard('Also run it');
   const field = screen.getByRole<HTMLTextAreaElement>('textbox');
@@ -258,6 +265,27 @@ it('shows the composer again, with everything typed, if the user types while a p
   act(() => button.focus());
   await userEvent.keyboard(' ');
   await waitFor(() => expect(respond).toHaveBeenCalledOnce());
+});
+
+it('shows the composer again, with the pasted text, if the user pastes while a permission request replaces it', async () => {
+  const { button } = await openChatWithPermissionRequest('pasting');
+  act(() => button.focus());
+  fireEvent.keyDown(button, { key: 'v', keyCode: 86, ctrlKey: true });
+  await userEvent.paste('Also run it');
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('Also run it');
+});
+
+it('shows and focuses the composer if the user annotates a page while a permission request replaces it', async () => {
+  const { bridge, chatActionsStore } = await openChatWithPermissionRequest('annotating');
+  let modeId = '';
+  bridge.answer(BROWSER_ANNOTATION_IPC.pick, (request) => {
+    modeId = request.modeId;
+    return new Promise(() => {});
+  });
+  await act(async () => void chatActionsStore.getSnapshot()?.pageMarking?.toggle('w', 't'));
+  expect(screen.queryByRole('textbox')).toBeNull();
+  act(() => bridge.emit(BROWSER_ANNOTATION_IPC.onSubmitted, { modeId, isSubmitted: true }));
+  expect(document.activeElement).toBe(screen.getByRole('textbox'));
 });
 
 it('says that the connection is interrupted next to the message field if the side panel covers the transcript', async () => {

@@ -103,7 +103,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
 
-  useFocusComposerAfterAnnotation(session.marking, composing.focusComposer);
+  useFocusComposerAfterAnnotation(session.marking);
   const { findViewport } = session;
   useEffect(() => {
     findViewportChannel.publish(findViewport);

@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useContext, useEffect, useState } from 'react';
 import { getErrorMessage } from '../../../base/common/message-of';
 import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
+import { TypeAheadContext } from '../kit/early-input';
 import { useLatest } from '../kit/use-latest';
 import { getBrowserWorkspacesApi } from '../services/platform/main-process';
 import type { useComposerState } from './use-composer-parts';
@@ -55,18 +56,16 @@ export function useAnnotationPicker(inputs: PageAnnotationInputs): AnnotationPic
 }
 
 /**
- * Focuses the composer as soon as the user has submitted an annotation. Otherwise, the page would keep the focus and
- * receive the text that the user goes on typing.
+ * Focuses the composer as soon as the user has submitted an annotation, and shows it if a permission request has
+ * replaced it. Otherwise, the page would keep the focus and receive the text that the user goes on typing.
  */
-export function useFocusComposerAfterAnnotation(
-  picker: AnnotationPicker | null,
-  focusComposer: () => void,
-): void {
+export function useFocusComposerAfterAnnotation(picker: AnnotationPicker | null): void {
+  const { showAndFocusField } = useContext(TypeAheadContext);
   useEffect(
     () =>
       picker?.phase.subscribe(() => {
-        if (picker.phase.getSnapshot() === 'preparing') focusComposer();
+        if (picker.phase.getSnapshot() === 'preparing') showAndFocusField();
       }),
-    [picker, focusComposer],
+    [picker, showAndFocusField],
   );
 }

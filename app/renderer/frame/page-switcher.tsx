@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { getShortcutKey } from '../../shared/shortcut-key';
 import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/early-input';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
@@ -18,8 +19,13 @@ import './page-switcher.css';
 const TAKES_LETTERS =
   'input, select, textarea, [contenteditable="true"], [role="combobox"], .browser-workspace__webview';
 
-const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-  key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+/** Returns whether a key press would enter a character or paste something if a text field had the focus. */
+const entersText = (press: KeyboardEvent) => {
+  const { key, ctrlKey, metaKey, altKey } = press;
+  if (altKey) return false;
+  if (ctrlKey || metaKey) return getShortcutKey(press) === 'V';
+  return key.length === 1 && key !== ' ';
+};
 
 interface ChatPageTransitionProps {
   chatSessionKey: string;
@@ -74,6 +80,11 @@ export function ChatPageTransition({
       return () => {
         showField.current = null;
       };
+    },
+    showAndFocusField() {
+      if (typeAheadField.current) return typeAheadField.current.focus();
+      showField.current?.();
+      focusField.current?.();
     },
   }));
 
@@ -136,19 +147,18 @@ export function ChatPageTransition({
     if (isDrawn) keepTyped();
   }, [focusRequestNumber]);
 
-  // Moves the focus back to the message field if the user types after clicking on a button or a text, or while a
-  // question has replaced the field. The browser then enters the letter there, because it does so after this event.
+  // Moves the focus back to the message field if the user types or pastes after clicking on a button or a text, or while
+  // a question has replaced the field. The browser then enters the text there, because it does so after this event.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
-      if (!isCharacter(press) || press.defaultPrevented) return;
+      if (!entersText(press) || press.defaultPrevented) return;
       const isUsed = (press.target as Element).closest(TAKES_LETTERS);
       if (isUsed || document.querySelector(OPEN_SURFACE)) return;
-      if (!typeAheadField.current) showField.current?.();
-      focusText();
+      awaitedField.showAndFocusField();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
-  }, [focusText]);
+  }, [awaitedField]);
 
   const isChange = !isDrawn && drawnSession !== null;
   useLayoutEffect(() => (isChange ? pauseRequestsWhilePageRenders() : undefined), [isChange]);

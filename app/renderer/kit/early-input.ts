@@ -22,8 +22,12 @@ export const TypeAheadContext = createContext({
   onReturn:
     (_resume: () => void): (() => void) =>
     () => {},
-  /** Registers a function that shows the field at once. It is called if the user types while the field isn't shown. */
+  /**
+   * Registers a function that shows the field at once. It is called if the field isn't shown when the user types, or when
+   * `showAndFocusField` is called.
+   */
   onTypingWithoutField:
     (_showField: () => void): (() => void) =>
     () => {},
+  showAndFocusField: () => {},
 });
