@@ -1363,6 +1363,39 @@ it('browser_click cannot click a page while the user is annotating it', async ()
   await hears('pressed busy');
 });
 
+it('a page receives no keys and does not scroll between the submission of an annotation and its screenshot', async () => {
+  await open('/sliding');
+  const start = { sessionId: 'marking', theme: 'dark', maxTargets: 1, targets: [], comments: {} };
+  const scrollTop = await browser.program.runCommand<number>({
+    script: `
+      const { activeTabId } = await call('browser_tab_list');
+      const guest = await guestOf(activeTabId);
+      await guest.evaluate('document.body.style.height = "9000px"; addEventListener("keydown", ({ key }) => tell(key))');
+      guest.send({ name: '${BROWSER_ANNOTATION_GUEST_CHANNELS.start.name}' }, ${JSON.stringify(start)});
+      const overlay = 'document.querySelector("[data-vostrel-browser-annotation]") !== null';
+      while (!(await guest.evaluate(overlay)));
+      const press = async (key) => {
+        for (const type of ['keyDown', 'char', 'keyUp']) await guest.sendInput({ type, key });
+      };
+      const scroll = (deltaY) => guest.sendInput({ type: 'mouseWheel', x: 600, y: 600, deltaY });
+      for (const type of ['mouseDown', 'mouseUp']) {
+        await guest.sendInput({ type, x: 100, y: 315, button: 'left', clickCount: 1 });
+      }
+      await guest.insertText('Too small');
+      await guest.sendInput({ type: 'keyDown', key: 'Enter' });
+      while (await guest.evaluate(overlay));
+      await press(' ');
+      await scroll(400);
+      guest.send({ name: '${BROWSER_ANNOTATION_GUEST_CHANNELS.cancel.name}' }, { sessionId: 'marking' });
+      await guest.evaluate('globalThis.scrolled = new Promise((resolve) => addEventListener("scrollend", resolve)); 0');
+      await press('a');
+      await scroll(100);
+      return guest.evaluate('scrolled.then(() => scrollY)');`,
+  });
+  expect(scrollTop).toBe(100);
+  await hears('a');
+});
+
 describe('after a page has changed, the browser tools', () => {
   const find = ({ elements }: Awaited<ReturnType<typeof read>>, name: string, row?: string) =>
     locatorOf(

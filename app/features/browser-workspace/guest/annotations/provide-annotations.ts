@@ -33,8 +33,11 @@ declare global {
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
-/** The maximum time for which clicks don't reach the page after the user has submitted an annotation. */
-const MAX_PAUSE_MS = 1500;
+/**
+ * The maximum time for which the page gets no input after the user has submitted an annotation. The pause usually ends
+ * much earlier, when the main process has taken the screenshot and continues or ends the annotation mode.
+ */
+const MAX_PAUSE_MS = 10_000;
 
 interface Session {
   id: string;
@@ -54,9 +57,9 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
-  let pausedUntil = 0;
+  let submitted = { sessionId: '', pausedUntil: 0 };
 
-  const isPaused = () => !session && performance.now() < pausedUntil;
+  const isPaused = () => !session && performance.now() < submitted.pausedUntil;
   globalThis.__vostrelIsMarking = () => session !== null || isPaused();
 
   const releasePointer = () => {
@@ -132,8 +135,20 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     // The overlay must be removed before the message is sent, because the main process then takes a screenshot of the
     // page.
     endSession(true);
-    pausedUntil = performance.now() + MAX_PAUSE_MS;
+    submitted = {
+      sessionId: submission.sessionId,
+      pausedUntil: performance.now() + MAX_PAUSE_MS,
+    };
     endpoint.message(CHANNELS.submit.name, submission);
+  };
+
+  /**
+   * Keeps the page from scrolling before its screenshot is taken. Removes itself after the annotation mode, because the
+   * browser scrolls less smoothly while a page has such a listener.
+   */
+  const stopWheelWhilePaused = (event: WheelEvent) => {
+    if (isPaused()) stopEvent(event);
+    else if (!session) window.removeEventListener('wheel', stopWheelWhilePaused, { capture: true });
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
@@ -143,6 +158,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
       { submit, sendDraft, onRemoved: cancelFromPage },
     );
     session = { id: sessionId, overlay };
+    window.addEventListener('wheel', stopWheelWhilePaused, { capture: true, passive: false });
   };
   endpoint.subscribe(CHANNELS.start.name, (value) => {
     const state = validateGuestState(value);
@@ -158,6 +174,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   endpoint.subscribe(CHANNELS.cancel.name, (value) => {
     const cancelled = validateGuestCancelMessage(value);
     if (cancelled && cancelled.sessionId === session?.id) endSession();
+    if (cancelled?.sessionId === submitted.sessionId) submitted.pausedUntil = 0;
   });
 
   /** Adds a listener that runs before the page's own listeners, but only while the user is annotating the page. */
@@ -257,8 +274,10 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
       overlay.card.requestClose();
     } else if (overlay.containsEvent(event) && overlay.card.handleKey(event)) stopEvent(event);
   });
-  // Key presses in a comment must not trigger keyboard shortcuts of the page.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
+    // The user may go on typing before the window has moved the focus to the message field.
+    window.addEventListener(type, (event) => isPaused() && stopEvent(event), { capture: true });
+    // Key presses in a comment must not trigger keyboard shortcuts of the page.
     listen(type, (event, overlay) => {
       if (overlay.containsEvent(event)) event.stopImmediatePropagation();
     });

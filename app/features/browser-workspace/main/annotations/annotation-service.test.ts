@@ -180,6 +180,14 @@ it.each<[string, () => unknown, boolean]>([
 });
 const step = { url: 'https://shop.example/cart#top', isMainFrame: true, isSameDocument: true };
 
+it('the page is notified if the annotation mode ends right after a submission, so that it accepts input again', async () => {
+  const { answer } = await pick();
+  submit();
+  const expectedDocumentId = (await answer)?.source.documentId;
+  service.cancel(host, { workspaceId: 'w', tabId: 't', modeId: 'm', expectedDocumentId });
+  expect(getMessages('cancel')).toEqual([{ sessionId: getMessages('start')[0]?.sessionId }]);
+});
+
 it('BrowserAnnotationService.sync sends a changed annotation limit to the annotated web page', async () => {
   await pick();
   expect(await service.sync(host, request())).toBe(false);

@@ -42,6 +42,8 @@ interface Marking
   host: PageContents;
   shown: Omit<BrowserAnnotationGuestState, 'sessionId'>;
   pending?: PendingPick;
+  /** The session of the last pick. After a submission, the page gets no input until this session is canceled. */
+  lastSessionId?: string;
 }
 
 interface BrowserAnnotationServiceOptions {
@@ -250,6 +252,7 @@ export class BrowserAnnotationService {
     return new Promise((resolve) => {
       const pick = { sessionId: `bas_${randomUUID()}`, isSubmitted: false, resolve };
       marking.pending = pick;
+      marking.lastSessionId = pick.sessionId;
       this.start(marking, pick);
     });
   }
@@ -341,11 +344,9 @@ export class BrowserAnnotationService {
   }
 
   private close(marking: Marking): void {
-    const { pending, guest } = marking;
+    const { pending, guest, lastSessionId: sessionId } = marking;
     if (this.markings.get(keyOf(marking)) === marking) this.markings.delete(keyOf(marking));
-    if (pending && !guest.isDestroyed()) {
-      guest.send(GUEST.cancel, { sessionId: pending.sessionId });
-    }
+    if (sessionId && !guest.isDestroyed()) guest.send(GUEST.cancel, { sessionId });
     this.settle(marking, pending?.unsent ?? null);
   }
 
