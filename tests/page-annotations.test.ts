@@ -84,11 +84,15 @@ it("the agent receives the user's page annotations with their comments, position
     const view = await panel.getByRole('region', { name: 'Page' }).boundingBox();
     return [(view?.x ?? 0) + x, (view?.y ?? 0) + y];
   };
-  /** Types a comment and saves it. The comment field has the focus as soon as something is selected. */
-  const comment = async (text: string, number: number) => {
+  /**
+   * Types a comment, saves it, and immediately begins to type the next prompt. The comment field has the focus as soon as
+   * something is selected.
+   */
+  const comment = async (text: string, number: number, nextPrompt = '') => {
     await keyboard.type(text);
     if (number === 1) await keyboard.press('Tab');
     await keyboard.press('Enter');
+    await keyboard.type(nextPrompt);
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
@@ -99,8 +103,7 @@ it("the agent receives the user's page annotations with their comments, position
   await mouse.down();
   await mouse.move(...(await at(300, 300)), { steps: 3 });
   await mouse.up();
-  await comment('Leave room for the price', 2);
-  await keyboard.type('list');
+  await comment('Leave room for the price', 2, 'list');
   await page.getByRole('textbox', { name: 'Message' }).filter({ hasText: 'list' }).waitFor(WAIT);
   await isMarking(3);
   expect(await panel.getByRole('tab', { name: 'Order', exact: true }).count()).toBe(1);

@@ -18,4 +18,6 @@ export interface GuestElementEvents {
 export interface GuestElementProperties {
   /** The guest page's id in the main process. Reading it throws until the guest page has been attached. */
   readonly contentsId: number;
+  /** The text that the user has typed in the guest page since the last click, or since pressing Enter or Tab. */
+  readonly lastTypedText: string;
 }

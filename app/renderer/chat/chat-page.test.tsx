@@ -275,7 +275,7 @@ it('shows the composer again, with the pasted text, if the user pastes while a p
   expect(screen.getByRole<HTMLTextAreaElement>('textbox').value).toBe('Also run it');
 });
 
-it('shows and focuses the composer if the user annotates a page while a permission request replaces it', async () => {
+it('shows the composer again, with everything typed, if the user annotates a page while a permission request replaces it', async () => {
   const { bridge, chatActionsStore } = await openChatWithPermissionRequest('annotating');
   let modeId = '';
   bridge.answer(BROWSER_ANNOTATION_IPC.pick, (request) => {
@@ -284,8 +284,16 @@ it('shows and focuses the composer if the user annotates a page while a permissi
   });
   await act(async () => void chatActionsStore.getSnapshot()?.pageMarking?.toggle('w', 't'));
   expect(screen.queryByRole('textbox')).toBeNull();
+  // Simulates the annotated page, which has the focus and still receives the first letters after the Enter key.
+  const page = Object.assign(document.createElement('button'), { lastTypedText: '\rAls' });
+  document.body.append(page);
+  page.focus();
   act(() => bridge.emit(BROWSER_ANNOTATION_IPC.onSubmitted, { modeId, isSubmitted: true }));
-  expect(document.activeElement).toBe(screen.getByRole('textbox'));
+  page.remove();
+  await userEvent.keyboard('o run it');
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox');
+  expect(document.activeElement).toBe(field);
+  expect(field.value).toBe('Also run it');
 });
 
 it('says that the connection is interrupted next to the message field if the side panel covers the transcript', async () => {

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useState } from 'react';
 import { getErrorMessage } from '../../../base/common/message-of';
+import type { GuestElementProperties } from '../../shared/guest-element';
 import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { TypeAheadContext } from '../kit/early-input';
@@ -56,15 +57,26 @@ export function useAnnotationPicker(inputs: PageAnnotationInputs): AnnotationPic
 }
 
 /**
+ * Returns the text that the user has typed since submitting an annotation, while the page still had the focus. The page
+ * has ignored this text.
+ */
+function readTextTypedAfterAnnotation(): string {
+  const page = document.activeElement as Partial<GuestElementProperties> | null;
+  // Removes the line break of the Enter key that has submitted the annotation.
+  return page?.lastTypedText?.trimStart() ?? '';
+}
+
+/**
  * Focuses the composer as soon as the user has submitted an annotation, and shows it if a permission request has
- * replaced it. Otherwise, the page would keep the focus and receive the text that the user goes on typing.
+ * replaced it. Otherwise, the page would keep the focus, and the text that the user goes on typing would be lost.
  */
 export function useFocusComposerAfterAnnotation(picker: AnnotationPicker | null): void {
   const { showAndFocusField } = useContext(TypeAheadContext);
   useEffect(
     () =>
       picker?.phase.subscribe(() => {
-        if (picker.phase.getSnapshot() === 'preparing') showAndFocusField();
+        if (picker.phase.getSnapshot() === 'preparing')
+          showAndFocusField(readTextTypedAfterAnnotation());
       }),
     [picker, showAndFocusField],
   );

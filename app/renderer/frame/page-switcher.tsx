@@ -81,8 +81,9 @@ export function ChatPageTransition({
         showField.current = null;
       };
     },
-    showAndFocusField() {
+    showAndFocusField(typedText = '') {
       if (typeAheadField.current) return typeAheadField.current.focus();
+      if (typedText) typed.current = { submittedPrompts: [], unsubmittedText: typedText };
       showField.current?.();
       focusField.current?.();
     },

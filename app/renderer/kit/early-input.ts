@@ -29,5 +29,6 @@ export const TypeAheadContext = createContext({
   onTypingWithoutField:
     (_showField: () => void): (() => void) =>
     () => {},
-  showAndFocusField: () => {},
+  /** Shows and focuses the field. Adds the given text, which the user has already typed elsewhere. */
+  showAndFocusField: (_typedText?: string) => {},
 });

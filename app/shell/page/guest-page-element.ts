@@ -73,6 +73,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   private stream: WebSocket | null = null;
   private waiting: MessageFromGuestElement[] = [];
   private attachedId: number | null = null;
+  private typedText = '';
   private isRefused = false;
   private isDialogFocusPending = false;
   private stopWatching = () => {};
@@ -118,6 +119,10 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   get contentsId(): number {
     if (this.attachedId === null) throw new Error('The guest page is not attached yet.');
     return this.attachedId;
+  }
+
+  get lastTypedText(): string {
+    return this.typedText;
   }
 
   connectedCallback(): void {
@@ -182,7 +187,17 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     }
   }
 
+  private recordTypedText(frame: MessageFromGuestElement): void {
+    const isClick = frame.kind === 'pointer' && frame.pointer.type === 'mousePressed';
+    const isEnd = frame.kind === 'key' && frame.key.isDown && /^(Enter|Tab)$/.test(frame.key.key);
+    if (isClick || isEnd) this.typedText = '';
+    else if (frame.kind === 'character') this.typedText += frame.character.text;
+    else if (frame.kind === 'insert') this.typedText += frame.text;
+    else if (frame.kind === 'paste') this.typedText += frame.content.text;
+  }
+
   private send(frame: MessageFromGuestElement): void {
+    this.recordTypedText(frame);
     if (this.stream?.readyState === WebSocket.OPEN) this.stream.send(JSON.stringify(frame));
     else if (this.stream?.readyState === WebSocket.CONNECTING) this.waiting.push(frame);
   }
