@@ -63,7 +63,7 @@ export function useAnnotationPicker(inputs: PageAnnotationInputs): AnnotationPic
 function readTextTypedAfterAnnotation(): string {
   const page = document.activeElement as Partial<GuestElementProperties> | null;
   // Removes the line break of the Enter key that has submitted the annotation.
-  return page?.lastTypedText?.trimStart() ?? '';
+  return page?.lastTypedText?.replace(/^\r/, '') ?? '';
 }
 
 /**
