@@ -46,7 +46,10 @@ function findCollapsedElements(range: Range): Element[] {
   return elements;
 }
 
-/** Scrolls the code block or table that contains the range sideways if the range is out of view there. */
+/**
+ * If the range is out of view in a code block or table that can be scrolled sideways, scrolls the range to the middle. At
+ * the right edge, the button “Copy code” would cover it.
+ */
 function scrollSidewaysToRange(range: Range, transcript: HTMLElement): void {
   let element = range.startContainer.parentElement;
   for (; element && element !== transcript; element = element.parentElement) {
@@ -54,10 +57,8 @@ function scrollSidewaysToRange(range: Range, transcript: HTMLElement): void {
     if (!isWide || getComputedStyle(element).overflowX !== 'auto') continue;
     const view = element.getBoundingClientRect();
     const target = range.getBoundingClientRect();
-    element.scrollLeft += getScrollDistanceToMatch(
-      { top: view.left, bottom: view.right },
-      { top: target.left, bottom: target.right },
-    );
+    if (target.left >= view.left && target.right <= view.right) continue;
+    element.scrollLeft += (target.left + target.right - view.left - view.right) / 2;
   }
 }
 
