@@ -85,8 +85,8 @@ it("the agent receives the user's page annotations with their comments, position
     return [(view?.x ?? 0) + x, (view?.y ?? 0) + y];
   };
   /**
-   * Types a comment, saves it, and immediately begins to type the next prompt. The comment field has the focus as soon as
-   * something is selected.
+   * Types a comment, saves it, and immediately begins to type the next prompt. The comment field has the focus as soon
+   * as something is selected.
    */
   const comment = async (text: string, number: number, nextPrompt = '') => {
     await keyboard.type(text);

@@ -1370,7 +1370,8 @@ it('a page receives no keys and does not scroll between the submission of an ann
     script: `
       const { activeTabId } = await call('browser_tab_list');
       const guest = await guestOf(activeTabId);
-      await guest.evaluate('document.body.style.height = "9000px"; addEventListener("keydown", ({ key }) => tell(key))');
+      await guest.evaluate('document.body.style.height = "9000px"');
+      await guest.evaluate('addEventListener("keydown", ({ key }) => tell(key))');
       guest.send({ name: '${BROWSER_ANNOTATION_GUEST_CHANNELS.start.name}' }, ${JSON.stringify(start)});
       const overlay = 'document.querySelector("[data-vostrel-browser-annotation]") !== null';
       while (!(await guest.evaluate(overlay)));

@@ -228,7 +228,7 @@ it('keeps the composer visible if the user is writing when an agent requests a p
   expect(screen.queryByRole('textbox')).toBeNull();
 });
 
-/** Opens a chat whose composer has been replaced by a permission request. Each test needs another chat without a draft. */
+/** Opens a chat whose composer is replaced by a permission request. The chat must not have a draft from another test. */
 async function openChatWithPermissionRequest(id: string) {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')

@@ -148,8 +148,9 @@ export function ChatPageTransition({
     if (isDrawn) keepTyped();
   }, [focusRequestNumber]);
 
-  // Moves the focus back to the message field if the user types or pastes after clicking on a button or a text, or while
-  // a question has replaced the field. The browser then enters the text there, because it does so after this event.
+  // Moves the focus back to the message field if the user types or pastes after clicking on a button or a text, or
+  // while a question has replaced the field. The browser then enters the text there, because it does so after this
+  // event.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       if (!entersText(press) || press.defaultPrevented) return;

@@ -23,8 +23,8 @@ export const TypeAheadContext = createContext({
     (_resume: () => void): (() => void) =>
     () => {},
   /**
-   * Registers a function that shows the field at once. It is called if the field isn't shown when the user types, or when
-   * `showAndFocusField` is called.
+   * Registers a function that shows the field at once. It is called if the field isn't shown when the user types, or
+   * when `showAndFocusField` is called.
    */
   onTypingWithoutField:
     (_showField: () => void): (() => void) =>

@@ -47,8 +47,8 @@ function findCollapsedElements(range: Range): Element[] {
 }
 
 /**
- * If the range is out of view in a code block or table that can be scrolled sideways, scrolls the range to the middle. At
- * the right edge, the button “Copy code” would cover it.
+ * If the range is out of view in a code block or table that can be scrolled sideways, scrolls the range to the middle.
+ * At the right edge, the button “Copy code” would cover it.
  */
 function scrollSidewaysToRange(range: Range, transcript: HTMLElement): void {
   let element = range.startContainer.parentElement;
