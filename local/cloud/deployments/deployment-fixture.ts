@@ -124,13 +124,13 @@ export function requestLikeBrowser(
   url: string,
   headers: Record<string, string> = {},
 ): Promise<BrowserResponse> {
-  const { host, port, pathname } = new URL(url);
+  const { host, port, pathname, search } = new URL(url);
   return new Promise((resolve, reject) => {
     request(
       {
         host: '127.0.0.1',
         port,
-        path: pathname,
+        path: pathname + search,
         headers: { Host: host, Accept: 'text/html', ...headers },
       },
       async (answer) =>

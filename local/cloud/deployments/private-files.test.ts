@@ -162,3 +162,67 @@ it('visitors can read a file that only a large script of a page mentions', async
   });
   expect(await ask('lessons/hello.py')).toEqual({ status: 200, text: 'print()' });
 });
+
+/** Commits the project before it starts the server, as a deployment does. */
+const startFromCommit = (server: string) => {
+  const commit = 'git -c user.name=Ann -c user.email=ann@example.com commit --quiet -m "Add app"';
+  return JSON.stringify({
+    scripts: { start: `git init --quiet && git add --all && ${commit} && node ${server}` },
+  });
+};
+
+it('visitors can’t open private files if the server is deep inside the folder that it serves', async () => {
+  const ask = await openSite({
+    'package.json': startFromCommit('packages/api/dist/src/index.js'),
+    'packages/api/dist/src/index.js': `const { cpSync, readFileSync, writeFileSync } = require('node:fs');
+      process.chdir(__dirname + '/../..');
+      const DB_NAME = 'shop';
+      const day = '2027-01-01';
+      writeFileSync(\`\${DB_NAME}-\${day}.sql\`, '${SECRET}');
+      cpSync('prisma', 'copy', { recursive: true });
+      readFileSync(__dirname + '/../../data/users.json');
+      const accepted = ['.py', '.sql'];
+      writeFileSync('homework' + accepted[0], 'print()');
+      require('node:http').createServer(({ url }, response) => {
+        const { pathname, searchParams } = new URL(url, 'http://app');
+        const path = [searchParams.get('folder'), searchParams.get('name')].join('/');
+        response.end(readFileSync('.' + (pathname === '/file' ? '/' + path : pathname)));
+      }).listen(process.env.PORT, process.env.HOST);`,
+    'packages/api/data/users.json': SECRET,
+    'packages/api/exports/orders.csv': 'Lamp',
+    'packages/api/prisma/seed.py': SECRET,
+    'packages/api/schema.sql': SECRET,
+    'packages/api/prod.env': SECRET,
+  });
+  expect(await ask('file?folder=exports&name=orders.csv')).toEqual({ status: 200, text: 'Lamp' });
+  expect(await ask('homework.py')).toEqual({ status: 200, text: 'print()' });
+  const files = ['data/users.json', 'prisma/seed.py', 'copy/seed.py', 'schema.sql', 'prod.env'];
+  const parameters = ['file?folder=data&name=users.json', 'file?name=users.json&folder=data'];
+  for (const path of [...files, ...parameters, 'shop-2027-01-01.sql']) {
+    expect([path, (await ask(path)).status]).toEqual([path, 404]);
+  }
+});
+
+it('visitors can’t open private files that are mentioned only in texts that the app has saved', async () => {
+  const ask = await openSite({
+    'package.json': startFromCommit('server.js'),
+    'server.js': `const { mkdirSync, readFileSync, writeFileSync } = require('node:fs');
+      mkdirSync('uploads');
+      writeFileSync('uploads/page.html', '<a href="/settings.json">Settings</a>');
+      writeFileSync('comments.json', '["users.json"]');
+      for (const name of ['prices.json', 'settings.json', 'users.json']) readFileSync(name);
+      require('node:http').createServer(({ url }, response) => {
+        response.end(readFileSync('.' + url));
+      }).listen(process.env.PORT, process.env.HOST);`,
+    'index.html': `<script>fetch('comments.json'); fetch('prices.json')</script>`,
+    'comments.json': '[]',
+    'prices.json': '[30]',
+    'settings.json': SECRET,
+    'users.json': SECRET,
+  });
+  expect(await ask('comments.json')).toEqual({ status: 200, text: '["users.json"]' });
+  expect(await ask('prices.json')).toEqual({ status: 200, text: '[30]' });
+  for (const path of ['settings.json', 'users.json']) {
+    expect([path, (await ask(path)).status]).toEqual([path, 404]);
+  }
+});

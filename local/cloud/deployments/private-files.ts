@@ -1,14 +1,16 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join, normalize, relative } from 'node:path';
-import { unescape as decodePercents } from 'node:querystring';
+import { basename, dirname, join, normalize } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
+import { hasGitEntry } from '../../../base/node/git';
 import { isServerProgram } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
+import { isOwnAddress, PUBLIC_FOLDER, toComparable } from './own-addresses';
+import { readOriginalFiles } from './saved-files';
 import { findSavedCode, isUploadedCode, UPLOADABLE } from './uploaded-code';
 
-/** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
-export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
+/** Matches names such as `.git`, `.env` or `prod.env`, but not `.well-known`, which browsers request. */
+export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))|\.env$/i;
 /** Matches databases, code and settings. Visitors may read such a file only if a page refers to it. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
@@ -22,7 +24,6 @@ const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
 /** Matches source code that may run in a server or in a page. */
 const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
 const DATA = /\.(?:json|jsonl|ndjson|csv|tsv|txt|log|dat|toml|ya?ml|ini|cfg|conf)$/i;
-const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
 /** Matches file names in a page, in a page's script, or on the lines of a playlist. */
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
@@ -35,12 +36,6 @@ const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
-/** Returns a path or an address in a form that is equal for all its spellings. Some servers decode them repeatedly. */
-export const toComparable = (path: string): string =>
-  decodePercents(decodePercents(decodePercents(path)))
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}_.-]+(?:\.[^\p{L}\p{N}_.-]+)*/gu, '/');
 const getName = (path: string) => toComparable(basename(path));
 const isSecret = (path: string) => HIDDEN_PATH.test(path) || couldCommittedFileContainSecrets(path);
 
@@ -88,31 +83,35 @@ export function createVisitorAccessRules(
       const isProgram = started.includes(path) || TEMPLATE.test(path) || PROGRAM.test(path);
       if (!PAGE.test(path) && (isProgram || (await isServerProgram(path, read)))) servers.add(path);
     });
-    /** The source code of the servers, and of the files that they load. */
-    const code = new Map(Array.from(servers, (path) => [path, '']));
+    /** The servers, and the files that they load. */
+    const code = new Set(servers);
     const names = new Set<string>();
     // The loop also visits the files that are added while it runs.
-    for (const path of code.keys()) {
+    for (const path of code) {
       const text = servers.has(path) || SOURCE.test(path) ? await read(path) : '';
-      code.set(path, TEMPLATE.test(path) ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
+      const serverCode = TEMPLATE.test(path) ? (text.match(SERVER_CODE) ?? []).join('\n') : text;
       names.add(getName(path));
-      for (const name of namesIn(code.get(path) ?? '', LOADED)) {
+      for (const name of namesIn(serverCode, LOADED)) {
         if (DATA.test(name)) names.add(getName(name));
         else if (!name.startsWith('.')) continue;
         const file = findModule(files, join(dirname(path), name)) ?? findModule(files, join(name));
-        if (file && !code.has(file)) code.set(file, '');
+        if (file) code.add(file);
       }
     }
     const firstPages = [...files].filter((path) => basename(path) === 'index.html');
-    const folders = [...servers, ...Array.from(servers, dirname), ...firstPages].map(dirname);
-    return { files, servers, code, names, servedFolders: [...started, ...folders] };
+    const servedFolders = [...started, ...[...servers, ...firstPages].map(dirname)];
+    return { files, servers, code, names, servedFolders };
   })();
 
   async function findMentionedFiles(): Promise<ReadonlySet<string>> {
     const { files, servers } = await serverParts;
+    const mayContainSavedFiles = startScript && hasGitEntry(appFolder);
+    const original = mayContainSavedFiles ? await readOriginalFiles(appFolder) : null;
     const mentioned = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
       const text = await read(path);
+      // Ignores texts that the app has saved, because visitors may have written them to open the mentioned files.
+      if (await original?.isWrittenByApp(path)) return;
       const imported = new Set(namesIn(text, IMPORTED));
       const fileNames = namesIn(text, NAMED).filter((name) => name.includes('.'));
       for (const written of new Set([...fileNames, ...imported])) {
@@ -137,12 +136,13 @@ export function createVisitorAccessRules(
     if (isSecret(path)) return true;
     const { files, code, names } = await serverParts;
     const isNew = startScript && !files.has(path) && !files.has(fullPath);
-    if (isNew && (await isUploadedCode(appFolder, path, code))) return false;
+    if (isNew && (await isUploadedCode(appFolder, path, files))) return false;
     if (PROGRAM.test(path)) return true;
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const isData = DATA.test(path) && names.has(getName(path)) && !(await isForBrowsers(path));
     if (!isData && !code.has(path) && !SERVER_FILE.test(path)) return false;
-    mentionedFiles ??= findMentionedFiles();
+    // If git fails, no file counts as mentioned.
+    mentionedFiles ??= findMentionedFiles().catch(() => new Set());
     const mentioned = await mentionedFiles;
     return !mentioned.has(path) && !mentioned.has(fullPath);
   }
@@ -156,10 +156,8 @@ export function createVisitorAccessRules(
     // Doesn't cache the list of files, because apps can create files with secrets or data at any time.
     const paths = (await listFiles(appFolder)).filter((path) => address.includes(getName(path)));
     const found = paths.map(async (path) => {
-      const ownPaths = servedFolders.map((folder) => relative(folder, path));
-      ownPaths.push(...path.split(PUBLIC_FOLDER).slice(-1), '..');
-      const hasOwnAddress = ownPaths.some((own) => address.includes(`/${toComparable(own)}`));
-      // Data and unused code are private only if the address ends with their path, as seen from a served folder.
+      const hasOwnAddress = isOwnAddress(address, path, servedFolders);
+      // Data and unused code are private only at their own addresses.
       const isShareable = DATA.test(path) || (UPLOADABLE.test(path) && !code.has(path));
       const isWithheld = await isPrivate(path);
       if (isWithheld && isShareable && !hasOwnAddress && !isSecret(path)) return [];

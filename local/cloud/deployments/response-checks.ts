@@ -2,7 +2,8 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import { toComparable, type VisitorAccessRules } from './private-files';
+import { toComparable } from './own-addresses';
+import type { VisitorAccessRules } from './private-files';
 
 /** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;

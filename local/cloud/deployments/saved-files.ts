@@ -6,7 +6,6 @@ import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { createGitServerEnvironment, getGitExecutablePath } from '../git-host/host-git';
 import {
-  type BuiltFiles,
   CACHE_FOLDERS,
   getBuiltProjectFiles,
   isUnchangedSinceRecorded,
@@ -71,24 +70,25 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
 }
 
 /**
- * Returns the files that the app has created or changed. Compares each file with its recorded state after the build. If
- * there is no record of the file, compares it with the published commit.
+ * Reads which files of a published version are original. `isWrittenByApp` returns whether the app has created or changed
+ * a file. It compares the file with its recorded state after the build. If there is no record of the file, it compares
+ * it with the published commit.
  */
-async function findWrittenFiles(
-  versionFolder: string,
-  files: readonly string[],
-  buildRecord: BuiltFiles | null,
-  unchangedCommittedFiles: ReadonlySet<string>,
-): Promise<Set<string>> {
-  const writtenFiles = new Set<string>();
-  for (const path of files) {
-    const recordedFile = buildRecord?.get(path);
-    const isUnchanged = recordedFile
-      ? await isUnchangedSinceRecorded(versionFolder, path, recordedFile)
-      : unchangedCommittedFiles.has(path);
-    if (!isUnchanged) writtenFiles.add(path);
-  }
-  return writtenFiles;
+export async function readOriginalFiles(versionFolder: string) {
+  const [buildRecord, unchangedCommittedFiles] = await Promise.all([
+    readBuildRecord(versionFolder),
+    findUnchangedFiles(versionFolder),
+  ]);
+  return {
+    unchangedCommittedFiles,
+    async isWrittenByApp(path: string): Promise<boolean> {
+      const recordedFile = buildRecord?.get(path);
+      const isUnchanged = recordedFile
+        ? await isUnchangedSinceRecorded(versionFolder, path, recordedFile)
+        : unchangedCommittedFiles.has(path);
+      return !isUnchanged;
+    },
+  };
 }
 
 /**
@@ -102,17 +102,14 @@ export async function findFilesWrittenByPublishedApp(appVersionFolder: string): 
   ).catch(() => null);
   // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
-  const [files, buildRecord, unchangedCommittedFiles] = await Promise.all([
+  const [files, { unchangedCommittedFiles, isWrittenByApp }] = await Promise.all([
     listFiles(appVersionFolder),
-    readBuildRecord(appVersionFolder),
-    findUnchangedFiles(appVersionFolder),
+    readOriginalFiles(appVersionFolder),
   ]);
-  const writtenFiles = await findWrittenFiles(
-    appVersionFolder,
-    files,
-    buildRecord,
-    unchangedCommittedFiles,
-  );
+  const writtenFiles = new Set<string>();
+  for (const path of files) {
+    if (await isWrittenByApp(path)) writtenFiles.add(path);
+  }
 
   // A database and its journal must be moved together. Derive the database's name from the journal's, because the list
   // may contain only the journal.

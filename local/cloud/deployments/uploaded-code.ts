@@ -1,5 +1,5 @@
-import { basename } from 'node:path';
-import { hasGitEntry, runCommand } from '../../../base/node/git';
+import { basename, extname } from 'node:path';
+import { runCommand } from '../../../base/node/git';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { getGitExecutablePath } from '../git-host/host-git';
 import { listFilesWithGit } from './saved-files';
@@ -7,8 +7,12 @@ import { listFilesWithGit } from './saved-files';
 /** Matches code that visitors may upload. JavaScript is missing, because the app may have compiled it when it started. */
 export const UPLOADABLE = /\.(?:sql|py|rb|pl|php|[cm]?ts|go|java|cs|rs|kt)$/i;
 
-/** Matches the committed programs that may write backups. */
+/** The committed programs that may write backups. */
 const PROGRAMS = ['*js', '*ts', '*.py', '*.rb', '*.php', '*.go', '*.sh', '*package.json'];
+/** Matches lists of the extensions that an app accepts, such as `['.py', '.sql']`. */
+const EXTENSION_LIST = /\[(?:\s*["'`]\.\w+["'`],?)+\s*\]/g;
+/** Matches the fixed beginning of a file name in code: `backup-` in `backup-${date}.sql`, but nothing in `${date}.sql`. */
+const FIXED_BEGINNING = /^[a-z\d*][\w.*-]*(?=[$%{]|$)/;
 
 /** Finds the code files that an app has saved in its folder: those that are neither committed nor built. */
 export async function findSavedCode(
@@ -30,23 +34,28 @@ export async function findSavedCode(
 }
 
 /**
- * Returns whether a file that the app has saved is code from a visitor. If the server or another committed program
- * contains the file's name, it may be a backup instead. Names can be composed, such as `backup-${date}.sql`, so this
- * function searches for the first word and the extension, close to each other in the same statement.
+ * Returns whether a file that the app has saved is code from a visitor. It may be a copy instead if one of the app's
+ * own files has the same name. It may also be a backup if a committed program contains the file's extension, unless all
+ * names with this extension begin differently.
  */
 export async function isUploadedCode(
   appFolder: string,
   path: string,
-  serverCode: ReadonlyMap<string, string>,
+  ownFiles: ReadonlySet<string>,
 ): Promise<boolean> {
   if (!UPLOADABLE.test(path)) return false;
-  const [, word, extension] = /^[^a-z]*([a-z]*).*(\.\w+)$/i.exec(basename(path)) ?? [];
-  const name = new RegExp(`(?<=${word}[^;\\n]{0,99})\\${extension}\\b`, 'i');
-  if ([...serverCode.values()].some((text) => name.test(text))) return false;
-  if (!hasGitEntry(appFolder)) return true;
-  const pattern = `${word}[^;]{0,99}\\${extension}($|[^[:alnum:]_])`;
-  const args = ['grep', '-qiIE', '-e', pattern, '--', ...PROGRAMS];
-  const { code, spawnError } = await runCommand(getGitExecutablePath(), args, appFolder);
+  const name = basename(path).toLowerCase();
+  if ([...ownFiles].some((file) => basename(file).toLowerCase() === name)) return false;
+  const extension = extname(name);
+  const args = ['grep', '--no-color', '-hiIF', '-e', extension, '--', ...PROGRAMS];
+  const { code, stdout, spawnError } = await runCommand(getGitExecutablePath(), args, appFolder);
   // Exit code 1 means that git has found nothing. If git fails, the file stays private.
-  return code === 1 && spawnError === undefined;
+  if (code > 1 || spawnError !== undefined) return false;
+  const text = stdout.toLowerCase().replace(EXTENSION_LIST, '');
+  const names =
+    text.match(new RegExp(`(?<![\\w.*$%{}-])[\\w.*$%{}-]*\\${extension}\\b`, 'g')) ?? [];
+  return names.every((written) => {
+    const [beginning] = FIXED_BEGINNING.exec(written) ?? [];
+    return beginning !== undefined && !name.startsWith(beginning);
+  });
 }
