@@ -23,7 +23,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
           ? `Your branch ${branch} has ${commits} not yet pushed to GitHub`
           : `The branch ${branch} isn’t on GitHub yet`,
       description: isMissing
-        ? `Push ${branch} before you create this chat’s pull request.`
+        ? `Push ${branch} first. Otherwise, this chat’s pull request goes to the main branch.`
         : `Push ${branch} first. Otherwise, this chat’s pull request may include your unpushed commits, and your project folder can’t be updated after the merge.`,
       button: `Push ${branch} first`,
     });

@@ -120,6 +120,23 @@ async function findLastCommitOfDeletedBranch(
 }
 
 /**
+ * Fetches origin's current default branch, and returns its name. Returns null if there is none, or if it is
+ * `missingBranch`.
+ */
+export async function fetchOtherDefaultBranch(
+  git: GitRunner,
+  missingBranch: string,
+): Promise<string | null> {
+  const remoteHead = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
+  const currentDefault = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(remoteHead)?.[1];
+  if (!currentDefault || currentDefault === missingBranch) return null;
+  const refspec = `+refs/heads/${currentDefault}:refs/remotes/origin/${currentDefault}`;
+  await git(['fetch', '--no-tags', 'origin', refspec]);
+  await git(['remote', 'set-head', 'origin', currentDefault]);
+  return currentDefault;
+}
+
+/**
  * Returns origin's default branch, as the replacement for a branch that was deleted or renamed. Returns null if
  * `deletedBranch` was never pushed, or if it is still the default branch. Throws if the default branch lacks the changes
  * of `deletedBranch`. `isMerged` is false if git no longer knows these changes.
@@ -131,18 +148,14 @@ export async function findReplacementForDeletedBranch(
 ): Promise<{ branch: string; isMerged: boolean } | null> {
   const lastCommit = await findLastCommitOfDeletedBranch(root, git, deletedBranch);
   if (lastCommit === '') return null;
-  const remoteHead = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
-  const currentDefault = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(remoteHead)?.[1];
-  if (!currentDefault || currentDefault === deletedBranch) return null;
-  const trackingRef = `refs/remotes/origin/${currentDefault}`;
-  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${trackingRef}`]);
+  const branch = await fetchOtherDefaultBranch(git, deletedBranch);
+  if (!branch) return null;
   if (lastCommit !== null) {
     await assertDeletedBranchWasMerged(
       root,
       { deletedBranch, lastCommit },
-      { branch: currentDefault, commit: trackingRef },
+      { branch, commit: `refs/remotes/origin/${branch}` },
     );
   }
-  await git(['remote', 'set-head', 'origin', currentDefault]);
-  return { branch: currentDefault, isMerged: lastCommit !== null };
+  return { branch, isMerged: lastCommit !== null };
 }

@@ -1,6 +1,10 @@
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
-import { assertNoGitOperationInProgress, runGit } from '../../../../../../base/node/git';
+import {
+  assertNoGitOperationInProgress,
+  isChatWorktree,
+  runGit,
+} from '../../../../../../base/node/git';
 import type { GitPublishState } from '../../../contract/publish-state';
 import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { tryMergeMainBranch } from '../../merged-work/continue-after-merge';
@@ -12,7 +16,10 @@ import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
 import { getRemoteCommitIfSafeToOverwrite } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
-import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
+import {
+  fetchOtherDefaultBranch,
+  findReplacementForDeletedBranch,
+} from '../../workspace/default-branch';
 import type {
   CreatedPullRequest,
   PullRequestToCreate,
@@ -66,6 +73,14 @@ export async function createGitHubPr(
       `The base branch ${base} is not on GitHub. To push it, run git push origin ${base}. Or create the pull request on GitHub, and choose another base branch there.`,
     );
   /**
+   * Returns the branch that the pull request goes to if GitHub lacks its base branch. For a chat, this is always the
+   * default branch, because the user has already agreed to push their own commits.
+   */
+  const findOtherBase = async (): Promise<string | null> => {
+    if (isChatWorktree(root)) return fetchOtherDefaultBranch(git, base);
+    return (await findReplacementForDeletedBranch(root, git, base))?.branch ?? null;
+  };
+  /**
    * Returns whether the first push will also create the base branch. This is the case if the repository on GitHub is
    * still empty, and the base branch is the project's main branch.
    */
@@ -108,10 +123,8 @@ export async function createGitHubPr(
     await git(['fetch', '--quiet', '--no-tags', 'origin', refspec]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
-  const successor = baseCommit ? null : await findReplacementForDeletedBranch(root, git, base);
-  if (successor) {
-    return createGitHubPr(host, { ...request, baseBranch: successor.branch }, draftServices);
-  }
+  const otherBase = baseCommit ? null : await findOtherBase();
+  if (otherBase) return createGitHubPr(host, { ...request, baseBranch: otherBase }, draftServices);
   const merged = findMergedPullRequest(listed, base);
   let pushedCommit = branchCommit;
   if (requireAlreadyPushed) {

@@ -1,6 +1,6 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it as test, vi } from 'vitest';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import {
   RepositoryFailure,
@@ -9,6 +9,7 @@ import {
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { type GitHub, isGhInstalled } from '../../../../../../tests/github/github';
+import type { GitOperation } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/closed-pr-start-point';
@@ -407,23 +408,29 @@ it('a pull request goes to the default branch if its base was deleted both here 
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
 
-it("a pull request goes to the default branch if the user has renamed the chat's base branch, but asks about the user's unpushed commits", async () => {
-  await git('switch', '-qc', 'fix/a', 'origin/main');
-  await commitFile(folder, 'fix.txt', 'new');
-  const chat = join(`${folder}-vostrel-worktrees`, 'fixing');
-  await git('worktree', 'add', '-qb', 'vostrel/fixing', chat);
-  await storeBranchBase(folder, 'vostrel/fixing', 'fix/a');
-  await git('branch', '-m', 'fix/b');
-  await git('switch', '-q', branch);
-  await commitFile(chat, 'work.txt', 'done');
-  trusted.push(chat);
+describe("if GitHub lacks the branch that a chat began from, the chat's pull request", () => {
+  let chat: string;
+  /** Creates a local branch with a commit, and a chat that begins from it and has a commit of its own. */
+  async function startChatFrom(base: string) {
+    await git('switch', '-qc', base, 'origin/main');
+    const name = base.replace('/', '-');
+    // The two commits need different times, because commits are identified by author and time.
+    vi.stubEnv('GIT_AUTHOR_DATE', '1750000000 +0000');
+    await commitFile(folder, `${name}.txt`, 'new');
+    vi.stubEnv('GIT_AUTHOR_DATE', undefined);
+    chat = join(`${folder}-vostrel-worktrees`, name);
+    await git('worktree', 'add', '-qb', `vostrel/${name}`, chat);
+    await storeBranchBase(folder, `vostrel/${name}`, base);
+    await commitFile(chat, `work-${name}.txt`, 'done');
+    trusted.push(chat);
+  }
   const isProjectRootRegistered = () => true;
-  const createFromChat = (sendsOwnCommits: boolean) =>
+  const runInChat = (operation: GitOperation, baseBranch: string, sendsOwnCommits = false) =>
     runGitActionForProject(
       {
-        operation: 'create-pr',
+        operation,
         projectPath: chat,
-        baseBranch: 'fix/a',
+        baseBranch,
         isSent: async () => true,
         sendsOwnCommits,
         expectedBranch: null,
@@ -439,13 +446,44 @@ it("a pull request goes to the default branch if the user has renamed the chat's
         generateCommitDraft: async () => ({ message: '' }),
       },
     );
-  expect(await createFromChat(false)).toMatchObject({
-    code: 'OWN_COMMITS',
-    error: expect.stringContaining('“fix.txt”'),
-  });
-  expect(await createFromChat(true)).toMatchObject({
-    pr: { baseBranch: 'main' },
-    message: expect.stringContaining('because origin has no branch fix/a.'),
+
+  it.each<[situation: string, base: string, change: (base: string) => Promise<unknown>]>([
+    ['was renamed', 'fix/a', () => git('branch', '-m', 'fix/b')],
+    ['was never pushed', 'fix/c', async () => {}],
+    [
+      'was deleted on GitHub without a merge',
+      'fix/d',
+      async (base) => {
+        await git('push', '-qu', 'origin', base);
+        await github.read('ada/shop', 'branch', '-D', base);
+      },
+    ],
+  ])(
+    'goes to the default branch after the user has agreed to push their own commits (that branch %s)',
+    async (_situation, base, changeBranch) => {
+      await startChatFrom(base);
+      await changeBranch(base);
+      expect(await runInChat('create-pr', base)).toMatchObject({
+        code: 'OWN_COMMITS',
+        error: expect.stringContaining(`“${base.replace('/', '-')}.txt”`),
+      });
+      expect(await runInChat('create-pr', base, true)).toMatchObject({
+        pr: { baseBranch: 'main' },
+        message: expect.stringContaining(`because origin has no branch ${base}.`),
+      });
+    },
+  );
+
+  it('goes to the default branch without the commits that the user has removed', async () => {
+    await startChatFrom('fix/e');
+    await git('push', '-qu', 'origin', 'fix/e');
+    await github.read('ada/shop', 'branch', '-D', 'fix/e');
+    await git('reset', '-q', '--keep', 'HEAD^');
+    expect(await runInChat('create-pr', 'fix/e')).toMatchObject({ code: 'TAKEN_BACK' });
+    expect(await runInChat('leave-taken-back', 'fix/e')).toMatchObject({ success: true });
+    expect(await runInChat('create-pr', 'fix/e')).toMatchObject({ pr: { baseBranch: 'main' } });
+    const sent = await github.read('ada/shop', 'diff', '--name-only', 'main...vostrel/fix-e');
+    expect(sent).toBe('work-fix-e.txt');
   });
 });
 
