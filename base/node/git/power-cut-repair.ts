@@ -9,6 +9,7 @@ import { runProgram } from '../run-program';
 import { isChatWorktree } from './chat-worktree';
 import { flushNewFolderToDisk } from './flush-to-disk';
 import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
+import { readReflogFile } from './reflog-file';
 import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleGitLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
@@ -49,14 +50,6 @@ async function removeEmptyObjects(commonGitFolder: string): Promise<boolean> {
   return empty.length > 0;
 }
 
-/** Returns the commits to which a branch has pointed, from its reflog. The newest comes first. */
-async function readReflogCommits(log: string): Promise<string[]> {
-  const steps = (await readFile(log, 'latin1').catch(() => '')).matchAll(
-    /^[0-9a-f]{40,64} ([0-9a-f]{40,64}) /gm,
-  );
-  return [...steps].map(([, commit = '']) => commit).reverse();
-}
-
 /**
  * Returns the project folder's current commit, and a function that checks whether all git objects in another commit's
  * history exist. The function skips commits that are also in the history of the project folder's commit.
@@ -86,7 +79,8 @@ async function findLastCompleteCommit(
 ) {
   const logs = [join(gitFolder, 'logs/HEAD')];
   if (ref) logs.unshift(join(commonGitFolder, 'logs', ref));
-  const formerCommits = (await Promise.all(logs.map(readReflogCommits))).flat();
+  const formerEntries = (await Promise.all(logs.map(readReflogFile))).flat();
+  const formerCommits = formerEntries.map(({ commit }) => commit);
 
   // Without a checked-out branch, `ref` is undefined, and no branch matches.
   const pushedRefs = `refs/remotes/*/${ref?.replace('refs/heads/', '')}`;

@@ -140,7 +140,6 @@ export async function recordFilesUserAgreedToCommit(
   chatWorktree: string,
   fileNamesWithVersions: readonly string[],
 ) {
-  if (fileNamesWithVersions.length === 0) return;
   const earlierFiles = await readFilesUserAgreedToCommit(chatWorktree);
   const allFiles = new Set([...earlierFiles, ...fileNamesWithVersions]);
   await saveChatRecords(chatWorktree, 'agreed-changes', allFiles);
@@ -149,9 +148,6 @@ export async function recordFilesUserAgreedToCommit(
 /** Copies the lists of the user's changed files and lines from a chat's worktree to a new worktree based on it. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
   await writeCarried(newWorktree, await readUserChangesRecordedAtChatStart(sourceWorktree));
-  const digests = await readDigestsOfUserChanges(sourceWorktree);
-  await saveChatRecords(newWorktree, 'carried-lines', digests);
-  await recordFilesUserAgreedToCommit(newWorktree, [
-    ...(await readFilesUserAgreedToCommit(sourceWorktree)),
-  ]);
+  for (const kind of ['carried-lines', 'agreed-changes'] as const)
+    await saveChatRecords(newWorktree, kind, await readTexts(sourceWorktree, kind));
 }

@@ -408,6 +408,37 @@ it('the user is asked about files from their unpushed commits, even if the agent
   expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
 });
 
+it('the user is asked about files from commits that the agent has merged and then squashed, even if the user has undone these commits', async () => {
+  await inChat('tag', 'before');
+  await commitFile(project, 'key.txt', 'secret');
+  await inProject('branch', 'key');
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  const squash = 'git reset -q --soft origin/main';
+  const fixup = 'git commit -q --fixup=HEAD --allow-empty; git -c sequence.editor=true rebase -qi';
+  const listAsked = async (script: string) => {
+    await inShell(`git reset -q --hard before; ${script}`);
+    return [script, await listFilesNeedingPushConsent()];
+  };
+  const scripts = [
+    `git rebase -q key; ${squash}; git commit -qm x`,
+    `git merge -q --no-edit key; ${squash}; git commit -qm x`,
+    `git cherry-pick key; ${squash}; git commit -qm x`,
+    `git rebase -q key; ${squash}; git commit -qm x; ${fixup} --autosquash origin/main`,
+  ];
+  const initialFiles = ['lines.txt', 'mine.txt'];
+  for (const script of scripts) {
+    expect(await listAsked(script)).toEqual([script, ['key.txt', ...initialFiles]]);
+  }
+  await inProject('push', '-q', 'origin', 'main');
+  for (const script of scripts) expect(await listAsked(script)).toEqual([script, ['key.txt']]);
+  expect(await listAsked(`git rebase -q key; ${squash}`)).toEqual([expect.anything(), []]);
+  expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['key.txt']);
+  // The agent may also fetch commits from elsewhere, which then aren't the user's.
+  await commitFile(colleague, 'theirs.txt', 'new');
+  const fetched = `git pull -q --no-rebase --no-edit "file://${colleague}" main; ${squash}; git commit -qm x`;
+  expect(await listAsked(fetched)).toEqual([fetched, []]);
+});
+
 it('if the agent cherry-picks commits that the user created after the chat began, the user is asked about them', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('branch', '-q', '-m', 'trunk');

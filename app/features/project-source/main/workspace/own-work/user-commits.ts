@@ -2,6 +2,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
   isChatWorktree,
+  readFormerHeads,
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
@@ -13,7 +14,7 @@ import { readHead } from '../worktrees/copy-checkout-state';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
 import { findRemotesAndBaseBranches, type GitHost } from './git-host';
-import { chatsBasedOnPushedWork, findUserFilesInCommits, type UserFile } from './user-files';
+import { findUserFilesInCommits, headsWithoutUndoneWork, type UserFile } from './user-files';
 
 export interface UserCommit {
   id: string;
@@ -106,8 +107,10 @@ type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
 async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
-  const tips = [head, ...(first ? [first] : [])];
+  const tips = first ? [head, first, ...(await readFormerHeads(checkout))] : [head];
   const unsent = await listUnsent(checkout, tips, host);
+  const hasUndoneNothing = getHistory([head], unsent).length === unsent.length;
+  headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? head : '');
   const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
   const sentRefs = createRemoteRefArguments(host);
   const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);
@@ -178,8 +181,6 @@ export async function findUnpushedUserCommits(
   if (updatesRemoteBranches && isChat && !host.isOnVostrelGit) await updateRemoteBranches(host);
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
-  if (unsent.before.length === 0) chatsBasedOnPushedWork.add(checkout);
-  else chatsBasedOnPushedWork.delete(checkout);
   if (commits.length === 0) return nothing;
   const checks = isChat ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;

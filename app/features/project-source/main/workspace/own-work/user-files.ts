@@ -7,6 +7,7 @@ import {
 import {
   getProjectFolderOfWorktree,
   isChatWorktree,
+  readFormerHeads,
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
@@ -147,16 +148,18 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** The chats whose first commit the git host already had before the last push. Nothing that they undo is private. */
-export const chatsBasedOnPushedWork = new Set<string>();
+/** The commits that were checked out in chats at the last push, if the chats had undone no unpushed commits by then. */
+export const headsWithoutUndoneWork = new Map<string, string | null>();
 
+/** Lists the changes in unpushed commits by others that a chat's branch once had, but no longer has. */
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
-  if (chatsBasedOnPushedWork.has(worktree)) return [];
   const first = await readChatStartCommit(worktree);
-  const range = ['--no-merges', first, '--not', 'HEAD'];
-  if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
+  const { commit } = await readHead(worktree);
+  if (!first || headsWithoutUndoneWork.get(worktree) === commit) return [];
   const sentRefs = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
-  const undone = new Set(await listCommits(worktree, ...range, ...sentRefs));
+  const range = [first, ...(await readFormerHeads(worktree)), '--not', 'HEAD', ...sentRefs];
+  const undone = new Set(await listCommits(worktree, '--no-merges', ...range));
+  if (undone.size === 0) return [];
   const { made } = await readReflogsOfChatBranches(worktree);
   const ofChats = made.filter(({ id }) => undone.delete(id));
   const changes = await listCommitChanges(worktree, [...undone]);

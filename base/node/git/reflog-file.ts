@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { findGitFolder } from './git-folder';
+import { CREATES_COMMIT } from './parse-git-output';
+
+/** Reads a reflog from its file, without running git. Returns the newest entry first, or nothing if there is no file. */
+export async function readReflogFile(path: string) {
+  const text = await readFile(path, 'utf8').catch(() => '');
+  // The first entry of a new worktree has no message.
+  const entries = text.matchAll(/^[0-9a-f]{40,64} ([0-9a-f]{40,64}) [^\t\n]*(?:\t(.*))?$/gm);
+  return [...entries].map(([, commit = '', message = '']) => ({ commit, message })).reverse();
+}
+
+/** Matches messages of commands that create a commit, but may also add existing ones to the branch. */
+const ADDS_EXISTING_COMMITS = /^(?:cherry-pick|commit \(merge\))/;
+/** Matches merges of commits that come from a remote. */
+const MERGES_FETCHED_COMMITS = /^(?:merge|pull) .*(?:FETCH_HEAD|origin\/|:\/\/)/;
+
+/**
+ * Returns the local commits that were ever checked out in a worktree or merged there. Leaves out commits that were
+ * created in the worktree itself, and those that were fetched and merged there.
+ */
+export async function readFormerHeads(worktree: string): Promise<string[]> {
+  const reflog = await readReflogFile(join(findGitFolder(worktree) ?? '', 'logs/HEAD'));
+  const isNew = ({ message }: { message: string }) =>
+    CREATES_COMMIT.test(message)
+      ? !ADDS_EXISTING_COMMITS.test(message)
+      : MERGES_FETCHED_COMMITS.test(message);
+  const newCommits = new Set(reflog.filter(isNew).map(({ commit }) => commit));
+  const heads = new Set(reflog.map(({ commit }) => commit));
+  return [...heads].filter((commit) => !newCommits.has(commit));
+}
