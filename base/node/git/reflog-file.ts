@@ -11,21 +11,21 @@ export async function readReflogFile(path: string) {
   return [...entries].map(([, commit = '', message = '']) => ({ commit, message })).reverse();
 }
 
-/** Matches messages of commands that create a commit, but may also add existing ones to the branch. */
+/** Matches reflog entries of commands that create a commit, but may also bring existing ones into the branch. */
 const ADDS_EXISTING_COMMITS = /^(?:cherry-pick|commit \(merge\))/;
-/** Matches merges of commits that come from a remote. */
-const MERGES_FETCHED_COMMITS = /^(?:merge|pull) .*(?:FETCH_HEAD|origin\/|:\/\/)/;
+/** Matches reflog entries of commands that have checked out or merged commits from a remote. */
+const USES_FETCHED_COMMITS = /^(?:merge|pull) .*(?:origin\/|:\/\/)|FETCH_HEAD$/;
 
 /**
- * Returns the local commits that were ever checked out in a worktree or merged there. Leaves out commits that were
- * created in the worktree itself, and those that were fetched and merged there.
+ * Returns the commits that were ever checked out in a worktree, except for those that were created there or fetched for
+ * it. Their histories contain all local commits that were ever brought into the worktree from elsewhere.
  */
 export async function readFormerHeads(worktree: string): Promise<string[]> {
   const reflog = await readReflogFile(join(findGitFolder(worktree) ?? '', 'logs/HEAD'));
   const isNew = ({ message }: { message: string }) =>
     CREATES_COMMIT.test(message)
       ? !ADDS_EXISTING_COMMITS.test(message)
-      : MERGES_FETCHED_COMMITS.test(message);
+      : USES_FETCHED_COMMITS.test(message);
   const newCommits = new Set(reflog.filter(isNew).map(({ commit }) => commit));
   const heads = new Set(reflog.map(({ commit }) => commit));
   return [...heads].filter((commit) => !newCommits.has(commit));

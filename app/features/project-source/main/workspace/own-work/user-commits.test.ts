@@ -413,30 +413,46 @@ it('the user is asked about files from commits that the agent has merged and the
   await commitFile(project, 'key.txt', 'secret');
   await inProject('branch', 'key');
   await inProject('reset', '-q', '--hard', 'HEAD^');
-  const squash = 'git reset -q --soft origin/main';
-  const fixup = 'git commit -q --fixup=HEAD --allow-empty; git -c sequence.editor=true rebase -qi';
   const listAsked = async (script: string) => {
     await inShell(`git reset -q --hard before; ${script}`);
     return [script, await listFilesNeedingPushConsent()];
   };
+  const squash = 'git reset -q --soft origin/main; git commit -qm x';
   const scripts = [
-    `git rebase -q key; ${squash}; git commit -qm x`,
-    `git merge -q --no-edit key; ${squash}; git commit -qm x`,
-    `git cherry-pick key; ${squash}; git commit -qm x`,
-    `git rebase -q key; ${squash}; git commit -qm x; ${fixup} --autosquash origin/main`,
+    `git rebase -q key; ${squash}`,
+    `git merge -q --no-edit key; ${squash}`,
+    `git cherry-pick key; ${squash}`,
   ];
   const initialFiles = ['lines.txt', 'mine.txt'];
   for (const script of scripts) {
     expect(await listAsked(script)).toEqual([script, ['key.txt', ...initialFiles]]);
   }
   await inProject('push', '-q', 'origin', 'main');
-  for (const script of scripts) expect(await listAsked(script)).toEqual([script, ['key.txt']]);
-  expect(await listAsked(`git rebase -q key; ${squash}`)).toEqual([expect.anything(), []]);
+  const editor = `printf 'pick work\\nfixup key\\n' >`;
+  const fixup = `git rebase -q key; git tag work; git -c sequence.editor="${editor}" rebase -qi key^`;
+  for (const script of [...scripts, fixup]) {
+    expect(await listAsked(script)).toEqual([script, ['key.txt']]);
+  }
+  // The agent may also leave the commit to Vostrel.
+  await inShell('git reset -q --hard before; git rebase -q key; git reset -q --soft origin/main');
   expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['key.txt']);
-  // The agent may also fetch commits from elsewhere, which then aren't the user's.
+});
+
+it('the user isn’t asked about commits that the agent has fetched from elsewhere and squashed', async () => {
+  await inProject('push', '-q', 'origin', 'main');
   await commitFile(colleague, 'theirs.txt', 'new');
-  const fetched = `git pull -q --no-rebase --no-edit "file://${colleague}" main; ${squash}; git commit -qm x`;
-  expect(await listAsked(fetched)).toEqual([fetched, []]);
+  await inChat('tag', 'before');
+  const address = `"file://${colleague}" main`;
+  const merges = [
+    `git pull -q --no-rebase --no-edit ${address}`,
+    `git fetch -q ${address}; git rebase -q FETCH_HEAD`,
+  ];
+  for (const merge of merges) {
+    await inShell(`git reset -q --hard before; ${merge}; git reset -q --soft origin/main`);
+    await inChat('commit', '-qm', 'x');
+    expect(await inChat('diff', '--name-only', 'before')).toBe('theirs.txt');
+    expect([merge, await listFilesNeedingPushConsent()]).toEqual([merge, []]);
+  }
 });
 
 it('if the agent cherry-picks commits that the user created after the chat began, the user is asked about them', async () => {
