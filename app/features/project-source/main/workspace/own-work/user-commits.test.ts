@@ -433,8 +433,14 @@ it('the user is asked about files from commits that the agent has merged and the
   for (const script of [...scripts, fixup]) {
     expect(await listAsked(script)).toEqual([script, ['key.txt']]);
   }
-  // The agent may also leave the commit to Vostrel.
-  await inShell('git reset -q --hard before; git rebase -q key; git reset -q --soft origin/main');
+});
+
+it('the user is asked about files from a commit that the agent has merged and undone, even if nothing was private at the last push', async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inChat('reset', '-q', '--hard', 'origin/main');
+  expect(await find()).toEqual([]);
+  await commitFile(project, 'key.txt', 'secret');
+  await inShell('git merge -q main; git reset -q --soft origin/main');
   expect([...(await findFilesWithUserChanges(chat)).keys()]).toEqual(['key.txt']);
 });
 

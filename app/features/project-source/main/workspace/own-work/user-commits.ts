@@ -110,7 +110,7 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const tips = first ? [head, first, ...(await readFormerHeads(checkout))] : [head];
   const unsent = await listUnsent(checkout, tips, host);
   const hasUndoneNothing = getHistory([head], unsent).length === unsent.length;
-  headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? head : '');
+  headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? tips.join() : '');
   const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
   const sentRefs = createRemoteRefArguments(host);
   const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);

@@ -148,16 +148,16 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** The commits that were checked out in chats at the last push, if the chats had undone no unpushed commits by then. */
-export const headsWithoutUndoneWork = new Map<string, string | null>();
+/** The current and former heads of chats that had undone no unpushed commits by the last push. */
+export const headsWithoutUndoneWork = new Map<string, string>();
 
-/** Lists the changes in unpushed commits by others that a chat's branch once had, but no longer has. */
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const { commit } = await readHead(worktree);
-  if (!first || headsWithoutUndoneWork.get(worktree) === commit) return [];
+  const heads = [first, ...(await readFormerHeads(worktree))];
+  if (!first || headsWithoutUndoneWork.get(worktree) === [commit, ...heads].join()) return [];
   const sentRefs = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
-  const range = [first, ...(await readFormerHeads(worktree)), '--not', 'HEAD', ...sentRefs];
+  const range = [...heads, '--not', 'HEAD', ...sentRefs];
   const undone = new Set(await listCommits(worktree, '--no-merges', ...range));
   if (undone.size === 0) return [];
   const { made } = await readReflogsOfChatBranches(worktree);
