@@ -56,25 +56,13 @@ export async function updateRemoteBranches({ checkout, remotes }: HostRemotes): 
   await Promise.allSettled(remotes.map((remote) => updateBranchesOfRemote(checkout, remote)));
 }
 
-/**
- * Returns the git arguments that select all commits that the git host is known to have, except for those that are only
- * on branches that begin with `ignoredPrefix`.
- */
-export function createRemoteRefArguments(
-  { checkout, remotes }: HostRemotes,
-  ignoredPrefix?: string,
-): string[] {
+/** Returns the git arguments that select all commits that the git host is known to have. */
+export function createRemoteRefArguments({ checkout, remotes }: HostRemotes): string[] {
   return remotes.flatMap((remote) => {
     const existingNames = existingBranches.get(getKey(checkout, remote));
-    if (!existingNames) {
-      const exclude = ignoredPrefix ? [`--exclude=${remote}/${ignoredPrefix}*`] : [];
-      return [...exclude, `--remotes=${remote}`];
-    }
-    const isIgnored = (name: string) => ignoredPrefix && name.startsWith(ignoredPrefix);
+    if (!existingNames) return `--remotes=${remote}`;
     // Lists the refs one by one, because git is slow if thousands of deleted branches are excluded.
-    return [...existingNames].flatMap((name) =>
-      isIgnored(name) ? [] : `refs/remotes/${remote}/${name}`,
-    );
+    return Array.from(existingNames, (name) => `refs/remotes/${remote}/${name}`);
   });
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
@@ -54,6 +54,10 @@ async function askAboutFiles(staged?: string[]): Promise<string[]> {
 
 const answer = (names: string[], takesAlong: boolean) =>
   applyUserFilesDecisionOrAsk(chat, { names, takesAlong }, { isSent });
+
+/** Pushes the changes to tracked files to a backup branch, and keeps them uncommitted. */
+const pushBackup = async () =>
+  inProject('push', '-q', 'origin', `${await inProject('stash', 'create')}:refs/heads/backup/wip`);
 
 const countAskedCommits = async () =>
   (await findUserCommitsNeedingPushConsent(chat, isSent)).commits.length;
@@ -210,6 +214,22 @@ describe('a file that the user has never committed', () => {
   });
 
   it.each([
+    ['renamed', () => rename(join(project, 'mine.ts'), join(project, 'moved.ts'))],
+    ['ignored', () => write('.gitignore', 'mine.ts')],
+  ])(
+    "requires the user's consent if the user has pushed a backup of the file, and has then %s the file",
+    async (_, change) => {
+      await write('mine.ts', 'one');
+      await inProject('add', 'mine.ts');
+      await pushBackup();
+      await inProject('reset', '-q');
+      await startChat('chat');
+      await change();
+      expect(await askAboutFiles()).toEqual(['mine.ts']);
+    },
+  );
+
+  it.each([
     ['only with the user’s consent', false],
     ['without asking again if the user has already agreed', true],
   ])('can be pushed after an earlier chat has committed the file (%s)', async (_, hasAgreed) => {
@@ -270,6 +290,31 @@ it('the user is asked again whether to push their new submodule after an agent h
   expect((await askAboutFiles()).sort()).toEqual(names);
   await inChat('-C', 'lib', 'commit', '-qam', 'By the agent');
   expect((await askAboutFiles()).sort()).toEqual(names);
+});
+
+it('the user is asked about a submodule that they have moved to another commit, even if they have pushed a backup', async () => {
+  const library = join(project, '../library');
+  await mkdir(library);
+  await makeRepository(library);
+  await inProject(
+    '-c',
+    'protocol.file.allow=always',
+    'submodule',
+    '--quiet',
+    'add',
+    library,
+    'lib',
+  );
+  await inProject('commit', '-qm', 'Library');
+  await inProject('push', '-q', 'origin', 'main');
+  await setGitIdentity(join(project, 'lib'));
+  await commitFile(join(project, 'lib'), 'notes.md', 'By the user');
+  // Git creates no stash if only submodules have changed.
+  await write('long.ts', 'By the user');
+  await inProject('add', 'lib', 'long.ts');
+  await pushBackup();
+  await startChat('chat');
+  expect(await askAboutFiles()).toEqual(['lib', 'long.ts']);
 });
 
 it("pushing a chat requires consent if the agent has undone the user's unpushed commit and committed the same file again", async () => {

@@ -5,7 +5,6 @@ import {
   runWithoutBlockingEventLoop,
 } from '../../../../../../base/common/pausable-work';
 import {
-  getProjectFolderOfWorktree,
   isChatWorktree,
   readFormerHeads,
   returnOnGitError,
@@ -26,7 +25,6 @@ import {
   STATUS,
 } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CopiedChanges,
   readDigestsOfUserChanges,
@@ -283,9 +281,9 @@ function* indexChanges(
 }
 
 /**
- * Returns a check whether the user has already pushed a file. Any branch of the host counts, except for commits of other
- * chats, because the user's consent only applies to one chat. If the file is still uncommitted in the project folder,
- * only the main branch, the branch that the chat began from and the chat's own branch count. Others may be backups.
+ * Returns a check whether the user has already pushed a file. Looks for it on the main branch, the branch that the chat
+ * began from and the chat's own branch, and in pushed commits of the user that are checked out in the project folder.
+ * Other branches don't count: they may be backups of uncommitted files, or belong to chats with a consent of their own.
  */
 export async function createPushedFileCheck(
   chatWorktree: string,
@@ -295,29 +293,21 @@ export async function createPushedFileCheck(
   const host = await findRemotesAndBaseBranches(chatWorktree);
   const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
   const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
-  const readPushed = async (refs: readonly string[], ignoredCommits: readonly ReflogEntry[]) => {
-    const ids = new Set(await listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : [])));
-    for (const { id } of ignoredCommits) ids.delete(id);
-    const changes = await listCommitChanges(chatWorktree, [...ids]);
-    return runWithoutBlockingEventLoop(indexChanges(changes));
-  };
-  const { made } = await readReflogsOfChatBranches(chatWorktree);
-  const onTargets = await readPushed(getRemoteTrackingRefs(host, [branch, base, main]), []);
-  const byUser = await readPushed(createRemoteRefArguments(host, WORKTREE_BRANCH_PREFIX), made);
-  const projectFolder = getProjectFolderOfWorktree(chatWorktree);
-  const status = readPathsFromGitOutput(projectFolder, '--no-optional-locks', ...STATUS);
-  const entries = await status.catch(returnOnGitError([]));
-  const uncommitted = new Set(entries.map((entry) => entry.slice(3)));
+  const listNew = (refs: readonly string[]) =>
+    listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
+  const pushed = new Set(await listNew(createRemoteRefArguments(host)));
+  for (const { id } of (await readReflogsOfChatBranches(chatWorktree)).made) pushed.delete(id);
+  const checkedOut = await listNew(['main-worktree/HEAD']);
+  const onTargets = await listNew(getRemoteTrackingRefs(host, [branch, base, main]));
+  const counted = new Set([...checkedOut.filter((id) => pushed.has(id)), ...onTargets]);
+  const changes = await listCommitChanges(chatWorktree, [...counted]);
+  const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }, isCommitted) => {
     const [originalName, originalVersion] = splitFileNameAndVersion(origin);
-    const pushes = uncommitted.has(originalName) ? [onTargets] : [onTargets, byUser];
-    return pushes.some(([keys, newestVersions]) => {
-      // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
-      const isOutdated =
-        isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
-      if (isOutdated && !isCommitted) return false;
-      // A version that was derived from another one also counts as pushed if the other one was pushed.
-      return keys.has(getKey(name, version)) || keys.has(getKey(originalName, originalVersion));
-    });
+    // The chat's version is outdated if a newer version of the file, with different content, has already been pushed.
+    const isOutdated = isAdded && !isReworked && (newestVersions.get(name) ?? version) !== version;
+    if (isOutdated && !isCommitted) return false;
+    // A version that was derived from another one also counts as pushed if the other one was pushed.
+    return keys.has(getKey(name, version)) || keys.has(getKey(originalName, originalVersion));
   };
 }
