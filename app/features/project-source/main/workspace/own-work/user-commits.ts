@@ -10,10 +10,10 @@ import { createRemoteRefArguments, updateRemoteBranches } from '../../publishing
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
+import { findRemotesAndBaseBranches, type GitHost } from '../git-host';
 import { readHead } from '../worktrees/copy-checkout-state';
 import { findUnmergedCommits } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { findRemotesAndBaseBranches, type GitHost } from './git-host';
 import { findUserFilesInCommits, headsWithoutUndoneWork, type UserFile } from './user-files';
 
 export interface UserCommit {

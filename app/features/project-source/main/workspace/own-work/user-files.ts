@@ -15,6 +15,7 @@ import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-chan
 import { findUserBranch } from '../branch-base';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../default-branch';
+import { findRemotesAndBaseBranches } from '../git-host';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
 import { readHead } from '../worktrees/copy-checkout-state';
@@ -33,7 +34,6 @@ import {
 } from './carried-files';
 import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
 import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-import { findRemotesAndBaseBranches } from './git-host';
 
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 

@@ -1,15 +1,15 @@
-import { sameRemote } from '../../../../../../base/common/vostrel-git-addresses';
+import { sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import {
   findSettingValue,
   parseGitSettings,
   returnOnGitError,
   runGit,
-} from '../../../../../../base/node/git';
+} from '../../../../../base/node/git';
 import {
   parseGitHubRepositoryFullName,
   parseRepositoryAddress,
-} from '../../../../../../base/node/github-repository-name';
-import { BASE_SETTINGS, parseBaseBranchSettings } from '../branch-base';
+} from '../../../../../base/node/github-repository-name';
+import { BASE_SETTINGS, parseBaseBranchSettings } from './branch-base';
 
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|^vostrel\\.remoteurl$|${BASE_SETTINGS}`;
