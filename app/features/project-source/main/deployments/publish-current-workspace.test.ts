@@ -273,6 +273,13 @@ it('before publishing, the user sees which of their own files and commits would 
   await writeFile(join(shop.folder, 'cart.html'), 'Cart');
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Try a cart');
+  await shop.git('switch', '-q', 'main');
+  await shop.git('commit', '-q', '--allow-empty', '-m', 'News');
+  await shop.git('switch', '-q', 'spike');
+  await shop.git('merge', '-q', '--no-commit', 'main');
+  await writeFile(join(shop.folder, 'prices.html'), 'Prices');
+  await shop.git('add', '.');
+  await shop.git('commit', '-qm', 'Merge and set prices');
   await writeFile(join(shop.folder, 'todo.txt'), 'private');
   const chat = join(`${shop.folder}-vostrel-worktrees`, 'idea');
   await shop.git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
@@ -282,7 +289,11 @@ it('before publishing, the user sees which of their own files and commits would 
   expect(await tryCreatePublishPlan(chat, 'spike', options)).toMatchObject({
     changes: { names: ['todo.txt', 'a.html'], count: 2 },
     mergesInto: 'main',
-    takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
+    takesAlong: {
+      branch: 'spike',
+      subjects: ['Merge and set prices', 'Try a cart'],
+      count: 2,
+    },
   });
 
   await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
@@ -319,8 +330,8 @@ it('before publishing, the user sees which of their own files and commits would 
     isSent: true,
     takesAlong: {
       branch: 'spike',
-      subjects: ['All (with your changes to todo.txt)', 'Try a cart'],
-      count: 2,
+      subjects: ['All (with your changes to todo.txt)', 'Merge and set prices', 'Try a cart'],
+      count: 3,
     },
   });
 

@@ -28,6 +28,7 @@ import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
+import { excludePlainMerges } from '../workspace/own-work/changed-lines';
 import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
   createFailureIfUserRemovedCommits,
@@ -36,6 +37,7 @@ import {
   listFilesLeftOutOfCommit,
 } from '../workspace/own-work/user-consent';
 import { findFilesWithUserChanges } from '../workspace/own-work/user-files';
+import { readCommitLog } from '../workspace/worktrees/commit-log';
 import { findDeploymentBranch } from './publish-from-github';
 
 const MAX_NAMED_LOCAL_FILES = 8;
@@ -208,11 +210,11 @@ async function findUserCommitsToMerge(
   const commonCommit = await mergeBase.catch(returnOnGitError(''));
   if (!commonCommit) return null;
   // Lists the commits up to `commonCommit`, except those that are already in the deployed branch.
-  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
-  const alreadyMerged = ['--not', target.ref, `--remotes=*/${target.branch}`, '--'];
-  const subjects = await runGitAndSplitOutputAtNul([...list, ...alreadyMerged], workspace);
-  if (subjects.length === 0) return null;
-  return { branch, subjects: subjects.slice(0, MAX_NAMES_IN_QUESTION), count: subjects.length };
+  const range = [commonCommit, '--not', target.ref, `--remotes=*/${target.branch}`];
+  const commits = await excludePlainMerges(workspace, await readCommitLog(workspace, range));
+  if (commits.length === 0) return null;
+  const subjects = commits.slice(0, MAX_NAMES_IN_QUESTION).map(({ subject }) => subject);
+  return { branch, subjects, count: commits.length };
 }
 
 /**

@@ -7,6 +7,7 @@ import {
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listCommitChanges } from '../worktrees/commit-changes';
+import type { LoggedCommit } from '../worktrees/commit-log';
 
 const MAX_PATHS = 200;
 const MAX_COMMITS = 1000;
@@ -17,12 +18,15 @@ const PATCH =
   '-p -U0 --no-renames --full-index --no-prefix --diff-algorithm=default --indent-heuristic --no-ext-diff --no-textconv --no-color'.split(
     ' ',
   );
-const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
+const LOG = ['log', '--format=%x00%H%x09%P%x09%s', '--root', '--cc', ...PATCH];
 
 interface ChangedFile {
   /** The blob ID of the file's content after the change. */
   content: string;
-  /** The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. */
+  /**
+   * The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. Merge
+   * commits only have lines that differ from all of their parents.
+   */
   lines: string[];
 }
 
@@ -33,21 +37,25 @@ function* parseChanges(patch: string): PausableWork<Changes> {
   let files: ChangedFile[] = [];
   const commits = new Map([['', files]]);
   let file: ChangedFile = { content: '', lines: [] };
-  let [header, isInside] = ['', false];
+  // Within the changed lines of a file, each line begins with one sign, or with one for each parent of a merge commit.
+  let [header, signCount] = ['', 0];
   for (const line of splitLazily(patch, '\n')) {
     yield;
     if (line.startsWith('\0')) {
-      const [id = '', subject = ''] = line.slice(1).split('\t');
-      [files, header, isInside] = [[{ content: '', lines: [subject] }], '', false];
+      const [id = '', parents = '', subject = ''] = line.slice(1).split('\t');
+      const isMerge = parents.includes(' ');
+      [files, header, signCount] = [isMerge ? [] : [{ content: '', lines: [subject] }], '', 0];
       commits.set(id, files);
-    } else if (line.startsWith('diff --git ')) {
+    } else if (line.startsWith('diff --')) {
       if (!header) files.length = 0;
-      [header, isInside] = [line, false];
-      file = { content: '', lines: [header] };
+      [header, signCount] = [line.replace(/^diff --cc (.*)/, 'diff --git $1 $1'), 0];
+      file = { content: '', lines: header === line ? [header] : [] };
       files.push(file);
-    } else if (line.startsWith('@@')) isInside = true;
-    else if (isInside && !line.startsWith('\\')) file.lines.push(`${line}\n${header}`);
-    else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
+    } else if (line.startsWith('@@')) signCount = line.indexOf(' ') - 1;
+    else if (signCount > 0) {
+      const signs = /^(?:\++|-+)/.exec(line)?.[0] ?? '';
+      if (signs.length >= signCount) file.lines.push(`${line.slice(signCount - 1)}\n${header}`);
+    } else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
   }
   return commits;
@@ -61,17 +69,30 @@ async function readChanges(checkout: string, ...command: string[]): Promise<Chan
   return runWithoutBlockingEventLoop(parseChanges(patch));
 }
 
-async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
+async function readCommits(
+  checkout: string,
+  ids: readonly string[],
+  paths: Iterable<string> = [],
+  options: readonly string[] = [],
+): Promise<Changes> {
   if (ids.length === 0) return new Map();
-  const options = ['--no-walk=unsorted', '--ignore-missing'];
-  return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
+  const range = ['--no-walk=unsorted', '--ignore-missing', ...ids, '--', ...paths];
+  return readChanges(checkout, ...LOG, ...options, ...range);
+}
+
+/** Leaves out merge commits that only combine the changes of their parents. */
+export async function excludePlainMerges(checkout: string, commits: readonly LoggedCommit[]) {
+  const merges = commits.flatMap(({ id, parents }) => (parents.length > 1 ? id : []));
+  const changes = await readCommits(checkout, merges, [], ['--find-renames']);
+  return commits.filter(({ id }) => !changes.has(id) || getLines(changes.get(id)).length > 0);
 }
 
 /** If there are too many paths, returns an empty list, which makes git compare all files. */
 const limitPaths = (names: ReadonlySet<string>) =>
   names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
-const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
+const getLines = (files: readonly ChangedFile[] = []): string[] =>
+  files.flatMap(({ lines }) => lines);
 
 function* findMissingCommits(commits: Changes, others: readonly Changes[]): PausableWork<string[]> {
   const knownLines = new Set<string>();
@@ -101,13 +122,13 @@ export async function findUnmergedCommits(
   if (commits.length === 0 || branches.length + mergedCommits.length === 0) return [...commits];
   try {
     const changes = await readCommits(checkout, commits);
-    const names = (await listCommitChanges(checkout, commits)).map(({ name }) => name);
-    const changedPaths = limitPaths(new Set(names));
-    const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
-    const mergedChanges = [
-      await readChanges(checkout, ...LOG, ...range, '--', ...changedPaths),
-      await readCommits(checkout, mergedCommits),
-    ];
+    const mergedChanges = [await readCommits(checkout, mergedCommits)];
+    if (branches.length > 0) {
+      const names = (await listCommitChanges(checkout, commits)).map(({ name }) => name);
+      const changedPaths = limitPaths(new Set(names));
+      const range = [`--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
+      mergedChanges.push(await readChanges(checkout, ...LOG, ...range, '--', ...changedPaths));
+    }
     return await runWithoutBlockingEventLoop(findMissingCommits(changes, mergedChanges));
   } catch {
     return [...commits];

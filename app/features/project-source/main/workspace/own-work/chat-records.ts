@@ -3,16 +3,12 @@ import { basename, dirname, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
-  CREATES_COMMIT,
   findGitFolder,
-  GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
-  runGit,
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
-import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
 /** The records of a deleted worktree are kept for 90 days, which is about as long as git keeps its own records. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
@@ -31,7 +27,7 @@ type RecordName = RecordKind | 'first-commit';
 const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
 
 /** Returns the git folder that all worktrees of the repository share, even if this worktree no longer exists. */
-function getCommonGitFolder(worktree: string): string {
+export function getCommonGitFolder(worktree: string): string {
   const checkout = [worktree, getProjectFolderOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
   const gitFolder = findGitFolder(checkout) ?? join(worktree, '.git');
   const parent = dirname(gitFolder);
@@ -114,44 +110,6 @@ export async function readChatRecords<Entry>(
     unreadText = `[${unreadText.slice(completeEntries.length)}`;
   }
   for (const entry of JSON.parse(unreadText)) onEntry(entry);
-}
-
-const CREATES_ORIGINAL_COMMIT = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const COPIES_COMMIT = /^cherry-pick|\(pick\)/;
-const PROJECT_HEAD = 'main-worktree/HEAD';
-
-export type ReflogEntry = Awaited<ReturnType<typeof readReflogsOfChatBranches>>['made'][number];
-
-/**
- * Reads the reflogs of chat branches. `made` contains the chats' commits, including rebased and cherry-picked ones. If
- * the user has also copied such a commit, the chats' own copies are left out, because they may be based on the user's.
- */
-export async function readReflogsOfChatBranches(checkout: string) {
-  const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
-    .filter(({ path }) => isChatWorktree(path))
-    .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
-  const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`, PROJECT_HEAD];
-  // The author's time and email (`%at %ae`) identify a commit even after a rebase.
-  const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
-  const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
-  const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
-  const entries = log.split('\n').map((line) => {
-    const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
-    // Extracts NAME from `worktrees/NAME/HEAD@{0}` or `refs/heads/vostrel/NAME@{0}`.
-    const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
-    return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
-  });
-  const allCreated = entries.filter(({ text }) => CREATES_COMMIT.test(text));
-  const createdByUser = allCreated.filter(({ selector }) => selector.startsWith(PROJECT_HEAD));
-  const created = allCreated.filter(({ selector }) => !selector.startsWith(PROJECT_HEAD));
-  const originals = created.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
-  const getAuthors = (commits: typeof entries) => new Set(commits.map(({ author }) => author));
-  const [originalAuthors, copiedByUser] = [getAuthors(originals), getAuthors(createdByUser)];
-  const made = created.filter(
-    ({ author, text }) =>
-      originalAuthors.has(author) && !(copiedByUser.has(author) && COPIES_COMMIT.test(text)),
-  );
-  return { entries, created, made };
 }
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */

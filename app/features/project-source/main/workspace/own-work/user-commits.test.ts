@@ -308,12 +308,92 @@ it("pushing a chat requires consent for changes that the user has added to a cop
     'git reset -q --hard main',
     'git reset -q --hard origin/main; git cherry-pick main',
     'git reset -q --hard main; git rebase -q --onto main~2 main~1',
+    'git reset -q --hard main; echo 2 >> work.txt; git commit -qa --amend --no-edit',
+    'git reset -q --hard main; git commit -q --amend -m Renamed; git reset -q --hard main',
+    `git reset -q --hard main; echo 2 >> work.txt; git commit -qa --fixup=HEAD
+     git -c sequence.editor=true rebase -q -i --autosquash main~2`,
+    // The first command stops like a conflict, so that git records a commit instead of a cherry-pick.
+    'git reset -q --hard origin/main; git -c core.editor=false cherry-pick -e main || git commit -q --no-edit',
   ];
   await inChat('tag', 'before');
   for (const script of continueFromMain) {
     await inShell(`git reset -q --hard before; ${script}`);
     expect([script, await find()]).toEqual([script, ['work.txt']]);
   }
+});
+
+it("pushing a chat requires consent for a copy of the agent's commit that the user has changed in another worktree", async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  const review = join(project, '../review');
+  await inProject('worktree', 'add', '-q', '-b', 'review', review);
+  await runGit(['cherry-pick', 'vostrel/chat'], review);
+  await writeFile(join(review, 'key.txt'), 'secret');
+  await runGit(['add', 'key.txt'], review);
+  await runGit(['commit', '-q', '--amend', '--no-edit'], review);
+  await inChat('reset', '-q', '--hard', 'main');
+  await inChat('cherry-pick', 'review');
+  expect(await find()).toEqual(['work.txt']);
+  await inProject('worktree', 'remove', review);
+  await inProject('branch', '-q', '-D', 'review');
+  expect(await find()).toEqual(['work.txt']);
+  await inShell('git reset -q --soft main; git commit -qm Squashed');
+  expect(await listFilesNeedingPushConsent()).toEqual(['key.txt', 'work.txt']);
+});
+
+it("pushing a chat doesn't require consent for the agent's amended commit after the user has copied it to the main branch", async () => {
+  await commitFile(project, 'new.txt', 'new');
+  await inProject('push', '-q', 'origin', 'main');
+  const amend = 'git add .; git commit -q --amend --no-edit';
+  await inShell(`echo 2 > more.txt; ${amend}; git tag before`);
+  await inProject('cherry-pick', 'vostrel/chat');
+  const scripts = [
+    `git rebase -q origin/main; echo 3 > more.txt; ${amend}`,
+    'git merge -q --no-edit main',
+    `git reset -q --hard main; echo 3 > more.txt; ${amend}`,
+    'git rebase -q main; echo 3 > more.txt; git commit -qam More',
+  ];
+  for (const script of scripts) {
+    await inShell(`git reset -q --hard before; ${script}`);
+    expect([script, await find()]).toEqual([script, []]);
+  }
+});
+
+it("pushing a chat requires consent for a commit that the user has created on another chat's branch", async () => {
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('worktree', 'remove', chat);
+  await inProject('switch', '-q', 'vostrel/chat');
+  await commitFile(project, 'key.txt', 'secret');
+  await inProject('worktree', 'add', '-q', '-b', 'vostrel/next', chat);
+  expect(await find()).toEqual(['key.txt']);
+});
+
+it('the user is asked about a merge commit only if they have added changes of their own to it', async () => {
+  await inProject('mv', 'mine.txt', 'renamed.txt');
+  await inProject('commit', '-qm', 'Rename');
+  await inProject('push', '-q', 'origin', 'main');
+  await appendFile(join(chat, 'mine.txt'), ', edited by the agent');
+  await appendFile(join(chat, 'lines.txt'), 'By the agent\n');
+  await inChat('commit', '-qam', 'Edit');
+  await commitFile(project, 'lines.txt', `By the user\n${LINES.join('')}Mine\n`);
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('merge', '-q', '--no-ff', '--no-edit', 'vostrel/chat');
+  await inChat('merge', '-q', 'main');
+  expect(await find()).toEqual([]);
+  await writeFile(join(project, 'key.txt'), 'secret');
+  await inProject('add', 'key.txt');
+  await inProject('commit', '-q', '--amend', '-m', 'Merge');
+  await inChat('reset', '-q', '--hard', 'main');
+  expect(await find()).toEqual(['Merge']);
+  const { commits } = await findUnpushedUserCommits(project);
+  expect(commits.map(({ subject }) => subject)).toEqual(['Merge', 'Edit', 'work.txt']);
+  await saveChatStartCommit(chat, await inProject('rev-parse', 'main'));
+  expect(await find()).toEqual(['Merge']);
+  await inProject('reset', '-q', '--hard', 'origin/main');
+  expect(await find()).toEqual(['Merge x']);
+  await inShell(
+    'git reset -q --soft origin/main; git commit -qm Squashed --date=2026-02-02T12:00Z',
+  );
+  expect(await listFilesNeedingPushConsent()).toContain('key.txt');
 });
 
 it('the user is asked about their commits if the branch that the chat began from was deleted or renamed', async () => {

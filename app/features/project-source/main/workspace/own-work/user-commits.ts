@@ -1,5 +1,4 @@
 import {
-  GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
   isChatWorktree,
   readFormerHeads,
@@ -11,9 +10,11 @@ import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline
 import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
 import { findRemotesAndBaseBranches, type GitHost } from '../git-host';
+import { type LoggedCommit, MAX_LOGGED_COMMITS, readCommitLog } from '../worktrees/commit-log';
 import { readHead } from '../worktrees/copy-checkout-state';
-import { findUnmergedCommits } from './changed-lines';
-import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
+import { excludePlainMerges, findUnmergedCommits } from './changed-lines';
+import { createChatCommitCheck, getIds, readReflogsOfChatBranches } from './chat-commits';
+import { readChatStartCommit } from './chat-records';
 import { findUserFilesInCommits, headsWithoutUndoneWork, type UserFile } from './user-files';
 
 export interface UserCommit {
@@ -36,35 +37,17 @@ export interface UserCommits {
   lastRemoved?: string;
 }
 
-/** The maximum number of unpushed commits that are listed. */
-const MAX_UNSENT = 5000;
 const MAX_CHAT_COMMITS = 1000;
 const MAIN_REFS = ['refs/heads/main', 'refs/heads/master'];
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
-const getIds = (commits: readonly { id: string }[]) => commits.map(({ id }) => id);
-
-interface UnsentCommit extends Pick<ReflogEntry, 'id' | 'author' | 'time'> {
-  parents: readonly string[];
-  subject: string;
-}
 
 /** Lists the unpushed commits among `tips` and their ancestors, beginning with the newest. */
-async function listUnsent(checkout: string, tips: readonly string[], host: GitHost) {
-  const format = '--format=%H%x09%P%x09%at %ae%x09%ct%x09%s';
-  const list = ['log', '--date-order', '--ignore-missing', `--max-count=${MAX_UNSENT}`, format];
-  const options = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const range = [...tips, '--not', ...createRemoteRefArguments(host), '--'];
-  const log = await runGit([...list, ...range], checkout, options);
-  return splitLines(log).map((line) => {
-    const [id = '', parentIds = '', author = '', time, ...subject] = line.split('\t');
-    const parents = parentIds.split(' ');
-    return { id, parents, author, time: Number(time), subject: subject.join('\t') };
-  });
-}
+const listUnsent = (checkout: string, tips: readonly string[], host: GitHost) =>
+  readCommitLog(checkout, [...tips, '--not', ...createRemoteRefArguments(host)]);
 
 /** `commits` must list parents after their children. */
-function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): UnsentCommit[] {
+function getHistory(tips: readonly string[], commits: readonly LoggedCommit[]): LoggedCommit[] {
   const reachable = new Set(tips);
   return commits.filter(({ id, parents }) => {
     if (!reachable.has(id)) return false;
@@ -73,32 +56,21 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
   });
 }
 
-/** Recognizes amended and rebased commits by their author and time, unless the user has added changes to them. */
-async function createCommitChecks(checkout: string, { commits, first, before }: UnsentWork) {
-  const { entries, created, made } = await readReflogsOfChatBranches(checkout);
-  const chatAuthors = new Set(made.map(({ author }) => author));
-  const idsMadeByChats = new Set(getIds(made));
-  const otherCommits = commits.filter(({ id }) => !idsMadeByChats.has(id));
-  const copies = otherCommits.filter(({ author }) => chatAuthors.has(author));
-  const copiedAuthors = new Set(copies.map(({ author }) => author));
-  const originals = made.filter(({ author }) => copiedAuthors.has(author));
-  const copiesChangedByUser = new Set(
-    await findUnmergedCommits(checkout, getIds(copies), [], getIds(originals)),
-  );
-  const initialUserCommits = before.filter(({ id }) => !idsMadeByChats.has(id));
+async function createCommitChecks(checkout: string, { all, first, before }: UnsentWork) {
+  const reflogs = await readReflogsOfChatBranches(checkout);
+  const isOfChat = await createChatCommitCheck(checkout, all, reflogs);
+  const initialUserCommits = before.filter((commit) => !isOfChat(commit));
   const userAuthors = new Set(initialUserCommits.map(({ author }) => author));
+  const isInitial = ({ author }: LoggedCommit) => userAuthors.has(author);
   // Git deletes old reflog entries, so commits older than the oldest remaining entry count as created by the chat.
-  const oldestEntry = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
+  const oldestEntry = reflogs.entries.findLast(({ ref }) => ref === 'HEAD');
   // Creating a worktree adds a reflog entry without a message. If that one is the oldest, no entries were deleted.
   const isComplete = !first || oldestEntry?.text === '';
   const unknownUntil = isComplete ? 0 : (oldestEntry?.time ?? Number.POSITIVE_INFINITY);
-  const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
-  const isOwn = (commit: UnsentCommit) =>
-    !idsMadeByChats.has(commit.id) &&
-    (isInitial(commit) ||
-      copiesChangedByUser.has(commit.id) ||
-      !(chatAuthors.has(commit.author) || commit.time <= unknownUntil));
-  return { isOwn, isInitial, made, isOfChat: new Set(getIds(created)) };
+  const isOwn = (commit: LoggedCommit) =>
+    !isOfChat(commit) && (isInitial(commit) || commit.time > unknownUntil);
+  const made = reflogs.made.filter(isOfChat);
+  return { isOwn, isInitial, made, idsCreatedByChats: new Set(getIds(reflogs.created)) };
 }
 
 const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
@@ -111,7 +83,8 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const unsent = await listUnsent(checkout, tips, host);
   const hasUndoneNothing = getHistory([head], unsent).length === unsent.length;
   headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? tips.join() : '');
-  const mayHostBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
+  const mayHostBeEmpty =
+    unsent.length === MAX_LOGGED_COMMITS || unsent.some(({ parents }) => !parents[0]);
   const sentRefs = createRemoteRefArguments(host);
   const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);
   const isHostEmpty = mayHostBeEmpty && !(sentRefs.length > 0 && (await findSent()));
@@ -120,7 +93,7 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   const main = isHostEmpty ? splitLines(await runGit(findMain, checkout)) : [];
   const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
   const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
-  return { commits, first, before, isHostEmpty };
+  return { all, commits, first, before, isHostEmpty };
 }
 
 /** Returns the commits that a branch lacks. Returns none if the user has renamed or deleted the branch. */
@@ -136,17 +109,17 @@ async function findMissing(checkout: string, ids: readonly string[], branch: str
 async function findRemoved(
   checkout: string,
   userBranch: string,
-  initial: readonly UnsentCommit[],
+  initial: readonly LoggedCommit[],
   { commits, before }: UnsentWork,
-  { isOwn, isOfChat }: Awaited<ReturnType<typeof createCommitChecks>>,
+  { isOwn, idsCreatedByChats }: Awaited<ReturnType<typeof createCommitChecks>>,
 ) {
   const originalIds = new Set(getIds(before));
   // If a chat rebases or amends a commit, the ID changes, but `author`, which includes the time, stays the same.
   const originalIdsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
-  const getOwnAndOriginalId = ({ id, author }: UnsentCommit) =>
+  const isChangedByChat = (id: string) => !originalIds.has(id) && idsCreatedByChats.has(id);
+  const getOwnAndOriginalId = ({ id, author }: LoggedCommit) =>
     isChangedByChat(id) ? [id, originalIdsByAuthor.get(author) ?? id] : [id];
-  const selectMissing = async (candidates: readonly UnsentCommit[], ref: string) => {
+  const selectMissing = async (candidates: readonly LoggedCommit[], ref: string) => {
     const ids = candidates.flatMap(getOwnAndOriginalId);
     const missingIds = new Set(await findMissing(checkout, ids, ref));
     return candidates.filter((one) => getOwnAndOriginalId(one).every((id) => missingIds.has(id)));
@@ -185,7 +158,8 @@ export async function findUnpushedUserCommits(
   const checks = isChat ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
   const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
-  const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
+  const candidates = commits.filter((commit) => commit.id !== starter && isOwn(commit));
+  const open = await excludePlainMerges(checkout, candidates);
   const sentRefs = isHostEmpty ? [] : createRemoteRefArguments(host);
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
@@ -202,7 +176,7 @@ export async function findUnpushedUserCommits(
   const own = open.filter(({ id }) => missing.has(id));
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
   const hostState = { isHostEmpty, otherRemote };
-  const toOwn = ({ id, subject }: UnsentCommit, isRemoved = false) => ({ id, subject, isRemoved });
+  const toOwn = ({ id, subject }: LoggedCommit, isRemoved = false) => ({ id, subject, isRemoved });
   if (!checks) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
   const userBranch = findUserBranch(host.bases, checkout, nothing.branch);

@@ -18,6 +18,7 @@ import { detectDefaultBranch } from '../default-branch';
 import { findRemotesAndBaseBranches } from '../git-host';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
+import { readCommitLog } from '../worktrees/commit-log';
 import { readHead } from '../worktrees/copy-checkout-state';
 import {
   filterFiles,
@@ -32,10 +33,19 @@ import {
   readFilesUserAgreedToCommit,
   readUserChangesRecordedAtChatStart,
 } from './carried-files';
-import { findBlobsWrittenEntirelyByUser, hashEachChangedLine } from './changed-lines';
-import { type ReflogEntry, readChatStartCommit, readReflogsOfChatBranches } from './chat-records';
-
-type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
+import {
+  excludePlainMerges,
+  findBlobsWrittenEntirelyByUser,
+  hashEachChangedLine,
+} from './changed-lines';
+import {
+  type CommitWithAuthor,
+  createChatCommitCheck,
+  getIds,
+  type ReflogEntry,
+  readReflogsOfChatBranches,
+} from './chat-commits';
+import { readChatStartCommit } from './chat-records';
 
 /** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
@@ -155,13 +165,15 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const heads = [first, ...(await readFormerHeads(worktree))];
   if (!first || headsWithoutUndoneWork.get(worktree) === [commit, ...heads].join()) return [];
   const sentRefs = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
-  const range = [...heads, '--not', 'HEAD', ...sentRefs];
-  const undone = new Set(await listCommits(worktree, '--no-merges', ...range));
-  if (undone.size === 0) return [];
-  const { made } = await readReflogsOfChatBranches(worktree);
-  const ofChats = made.filter(({ id }) => undone.delete(id));
-  const changes = await listCommitChanges(worktree, [...undone]);
-  return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
+  const undone = await readCommitLog(worktree, [...heads, '--not', 'HEAD', ...sentRefs]);
+  if (undone.length === 0) return [];
+  const reflogs = await readReflogsOfChatBranches(worktree);
+  const isOfChat = await createChatCommitCheck(worktree, undone, reflogs);
+  const ofOthers = undone.filter((commit) => !isOfChat(commit));
+  const withChanges = await excludePlainMerges(worktree, ofOthers);
+  const changes = await listCommitChanges(worktree, getIds(withChanges));
+  const ofChats = undone.filter(isOfChat);
+  return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, reflogs.made))];
 }
 
 /** Finds files with the user's own changes. `recordOwner` is the worktree into which these changes were copied. */
