@@ -12,7 +12,8 @@ import { recordBranchToPull } from '../merged-work/pending-updates';
 import { findAuthorOptionsForCommit, type GitIdentity } from '../publishing/commit';
 import { GitBranchSyncError } from '../publishing/push';
 import { getRewrittenBranchMessage } from '../publishing/replaced-commit';
-import { findUnmergedCommits } from '../workspace/own-work/changed-lines';
+import { excludePlainMerges, findUnmergedCommits } from '../workspace/own-work/changed-lines';
+import { readCommitLog } from '../workspace/worktrees/commit-log';
 
 export class WorktreePromotionError extends Error {
   override readonly name = 'WorktreePromotionError';
@@ -148,9 +149,10 @@ async function assertNoUnpushedCommits(
     throw await createDivergedError(promotion, await merging.ask('rev-parse', remoteRef));
   }
 
-  const listUnpushed = ['rev-list', '--no-merges', localCommit, '--not', remoteRef, commit];
-  const unpushedCommits = (await merging.ask(...listUnpushed)).split('\n').filter(Boolean);
-  const missingCommits = await findUnmergedCommits(root, unpushedCommits, [commit]);
+  const unpushedCommits = await readCommitLog(root, [localCommit, '--not', remoteRef, commit]);
+  const commitsWithChanges = await excludePlainMerges(root, unpushedCommits);
+  const ids = commitsWithChanges.map(({ id }) => id);
+  const missingCommits = await findUnmergedCommits(root, ids, [commit]);
   if (missingCommits.length > 0) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',

@@ -138,8 +138,16 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   await commitFile(folder, 'draft.txt', 'Not yet');
   await writeFile(join(chat, 'index.html'), 'Two');
   expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_AHEAD' });
-  expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
   await git('push', '-q', 'origin', 'main');
+  // A merge of the chat's work, to which the user has added a file.
+  await setGitIdentity(folder);
+  await git('merge', '-q', '--no-commit', 'idea');
+  await writeFile(join(folder, 'payroll.txt'), 'Private');
+  await git('add', '.');
+  await git('commit', '-qm', 'Try the idea');
+  expect(await publish()).toMatchObject({ code: 'DEPLOYMENT_BRANCH_AHEAD' });
+  expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
+  await git('reset', '-q', '--hard', 'HEAD^');
   expect(await publish()).toMatchObject({ success: true });
   expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
