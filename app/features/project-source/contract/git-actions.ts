@@ -141,6 +141,8 @@ export type GitActionResult = IpcResult<{
   message: string;
   /** Whether the action succeeded, but the user still has to do what `message` says. */
   hasMoreToDo?: boolean;
+  /** Whether the action has created a commit, and therefore used the user's commit message. */
+  hasCommitted?: boolean;
   pr?: PullRequestInfo;
 }> &
   UserFilesToConfirm &

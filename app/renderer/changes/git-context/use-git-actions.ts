@@ -29,6 +29,8 @@ export interface GitActionOutcome {
   message: string;
   /** Whether the action succeeded, but the user still has to do something. */
   hasMoreToDo?: boolean;
+  /** Whether the action has created a commit. If not, the user's commit message is still needed. */
+  hasCommitted?: boolean;
   nextStep?: GitActionNextStep;
   /** What the user has decided during the action. Pass it to the next action, so that the user isn't asked again. */
   consent?: GitActionConsent;
@@ -176,11 +178,12 @@ export function useGitActions(inputs: GitActionInputs) {
       void context.refreshGitContext();
       await relist?.();
       const message = response.message || 'Git action completed.';
-      const { hasMoreToDo, pr } = response;
+      const { hasMoreToDo, hasCommitted, pr } = response;
       return {
         ok: true,
         message,
         ...(hasMoreToDo && { hasMoreToDo }),
+        ...(hasCommitted && { hasCommitted }),
         ...(pr && { pullRequest: pr }),
         ...(Object.keys(consent).length > 0 && { consent }),
       };

@@ -204,14 +204,16 @@ function PanelWithHeader(
 
 async function open(conversation: Conversation | null = null) {
   const { platform, git, write, folder } = await createTestCheckout();
-  const runGitAction = vi.fn(async () => ({ success: false, error: 'fatal: index.lock exists' }));
+  const runGitAction = vi.fn(
+    async (): Promise<object> => ({ success: false, error: 'fatal: index.lock exists' }),
+  );
   const view = { publishState: {}, git: { branch: 'main', resolved_project_path: folder } };
   let currentView: object = { ...view, commitDisabled: false };
   let tell: (view: unknown) => void = () => {};
   const service = {
     ...platform,
     runGitAction: runGitAction as never,
-    refreshGitActionView: async () => ({ success: true, snapshot: view }) as never,
+    refreshGitActionView: async () => ({ success: true, snapshot: currentView }) as never,
     subscribeGitActionView: (async (_request: unknown, onChange: (view: unknown) => void) => {
       tell = onChange;
       onChange(currentView);
@@ -380,7 +382,7 @@ it('offers to commit only the staged changes if there are also unstaged ones', a
   screen.getByRole('button', { name: 'Commit changes' });
 });
 
-it('keeps the commit message until the commit succeeds, even if the panel is closed in the meantime', async () => {
+it('keeps the commit message until something is committed, even if the panel is closed in the meantime', async () => {
   const { write, show, runGitAction } = await open();
   await write('new.txt', 'first\n');
   const { unmount } = show();
@@ -393,7 +395,12 @@ it('keeps the commit message until the commit succeeds, even if the panel is clo
   press();
   await screen.findByText('index.lock exists');
   expect((await field()).value).toBe('Say it first');
-  runGitAction.mockResolvedValueOnce({ success: true, error: '' });
+  const message = 'The uncommitted files were left out.';
+  runGitAction.mockResolvedValueOnce({ success: true, message });
+  press();
+  await screen.findByText(message);
+  expect((await field()).value).toBe('Say it first');
+  runGitAction.mockResolvedValueOnce({ success: true, hasCommitted: true });
   press();
   await vi.waitFor(async () => expect((await field()).value).toBe(''));
 });

@@ -123,7 +123,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     setOutcome(null);
     const options = { commitMessage: message.trim(), ...consent };
     const result = await runGitAction(operation, options);
-    if (result?.ok && operation !== 'push-base') setMessage('');
+    if (result?.hasCommitted) setMessage('');
     const createdPullRequest = result?.ok && operation === 'create-pr' && result.pullRequest;
     if (createdPullRequest) linked.showCreated(createdPullRequest);
     if (!createdPullRequest || result?.hasMoreToDo) setOutcome(result);

@@ -144,7 +144,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!result) break;
       currentConsent = { ...currentConsent, ...result.consent };
-      if (isCommit && result.ok) setMessage('');
+      if (isCommit && result.hasCommitted) setMessage('');
       // If the user has left out all files, nothing was committed, so only the result of the push matters.
       const hasCommitted = currentConsent.includesUncommittedFiles !== false;
       shownResult = result.ok && shownResult && hasCommitted ? shownResult : result;

@@ -245,14 +245,21 @@ it("commits changes with the user's message, and then adds them to the pull requ
   const { runGitAction } = open(shown, null, { message: ' fix: keep drafts ', setMessage });
   const consent = { includesUncommittedFiles: false };
   runGitAction.mockImplementation(async (message) => ({ ok: true, message, consent }));
-  fireEvent.keyDown(await screen.findByLabelText('Commit message'), { key: 'Enter' });
+  const pressEnter = async () =>
+    fireEvent.keyDown(await screen.findByLabelText('Commit message'), { key: 'Enter' });
+  await pressEnter();
   await vi.waitFor(() => expect(runGitAction).toHaveBeenCalledTimes(2));
   expect(runGitAction.mock.calls).toEqual([
     ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts', isPushedNext: true }],
     ['create-pr', { prHeadSha: 'b', ...consent }],
   ]);
-  // Nothing was committed, so the panel shows the result of the push.
+  // Nothing was committed, so the panel shows the result of the push, and keeps the message.
   await screen.findByText('create-pr');
+  expect(setMessage).not.toHaveBeenCalled();
+
+  runGitAction.mockImplementation(async (message) => ({ ok: true, message, hasCommitted: true }));
+  await pressEnter();
+  await screen.findByText('commit');
   expect(setMessage).toHaveBeenCalledExactlyOnceWith('');
 });
 

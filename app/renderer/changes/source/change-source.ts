@@ -59,6 +59,7 @@ type ActionAnswer = ActionViewUpdate &
     success: boolean;
     message?: string;
     hasMoreToDo?: boolean;
+    hasCommitted?: boolean;
     error?: string;
     code?: string;
     pr?: PullRequestInfo;

@@ -157,7 +157,9 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await runAction('create-pr', chat)).toMatchObject({ uncommittedFiles: ['plan.txt'] });
     // The decision doesn't include a file that the agent creates while the question is shown.
     await writeFile(join(chat, 'later.txt'), 'new');
-    await runAction('create-pr', chat, { includesUncommittedFiles: false });
+    expect(
+      await runAction('create-pr', chat, { includesUncommittedFiles: false }),
+    ).not.toHaveProperty('hasCommitted');
     expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
 
     await commitStaged('later.txt');
@@ -169,6 +171,9 @@ describe.concurrent('after a commit of only the staged changes', () => {
       'first.txt\nlater.txt\nreadme.md',
     );
     expect(await git('status', '--porcelain')).toBe('?? plan.txt');
+    expect(await runAction('create-pr', chat, { includesUncommittedFiles: true })).toMatchObject({
+      hasCommitted: true,
+    });
   });
 
   it('an agent may not publish the other changes', async () => {

@@ -152,6 +152,7 @@ class GitActionRun {
   private leftOut: { note: string } | null = null;
   /** Whether to push only what is already committed. All other changes then stay as they are. */
   private keepsChangesUncommitted: boolean;
+  private hasCommitted = false;
 
   constructor(
     private readonly request: GitActionRunRequest,
@@ -164,8 +165,12 @@ class GitActionRun {
 
   async run(): Promise<GitActionResult> {
     const result = await this.act().catch((error) => createIpcFailure(getErrorMessage(error)));
-    if (this.leftOut) return this.withoutOwnFiles(result, this.leftOut.note);
-    return this.explained(result);
+    const finalResult = await (this.leftOut
+      ? this.withoutOwnFiles(result, this.leftOut.note)
+      : this.explained(result));
+    return finalResult.success && this.hasCommitted
+      ? { ...finalResult, hasCommitted: true }
+      : finalResult;
   }
 
   private explained = async (result: GitActionResult): Promise<GitActionResult> =>
@@ -373,6 +378,7 @@ class GitActionRun {
       ? await commit(userMessage)
       : await commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest });
     if (!result.success) return result;
+    this.hasCommitted = true;
     if (stagedOnly) await recordFilesLeftUncommitted(this.checkout);
     this.forgetWhatWasSeen();
     return null;
@@ -467,6 +473,7 @@ class GitActionRun {
     if (!result.success) {
       return HAS_NEW_WORK.includes(result.error) ? { ...result, error: STILL_AT_WORK } : result;
     }
+    this.hasCommitted = state.hasChanges && !this.keepsChangesUncommitted;
     this.forgetWhatWasSeen();
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';

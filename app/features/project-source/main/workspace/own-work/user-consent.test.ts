@@ -148,6 +148,7 @@ it('the user’s own files can be left out of a commit without changing the proj
   expect(await act('commit', leaveOut)).toEqual({
     success: true,
     message: 'Committed changes successfully.',
+    hasCommitted: true,
   });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
   expect(await inProject('status', '--porcelain')).toBe(before);
@@ -187,7 +188,7 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
   'the action “%s” succeeds without creating a commit if the user chooses to leave out all changed files',
   async (operation) => {
     await inChat('add', '--all');
-    expect(await act(operation, leaveOut)).toMatchObject({
+    expect(await act(operation, leaveOut)).toEqual({
       success: true,
       message: 'Nothing was committed, because you chose to leave out all changed files.',
     });
