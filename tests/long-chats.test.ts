@@ -196,7 +196,7 @@ it('the button “Scroll to bottom” ends a search for a message that no longer
   await error.waitFor({ state: 'hidden' });
 });
 
-it('“Find in chat” expands the steps of an answer if they contain the text', async () => {
+it('“Find in chat” expands the steps of an answer if they contain the text, and doesn’t scroll back to them if the user goes on to the next match', async () => {
   const { page } = window;
   const stepsChat = await window.createProjectChat(DESK);
   const command = { command_id: 'steps', kind: 'send', content: 'Look around' };
@@ -225,8 +225,26 @@ it('“Find in chat” expands the steps of an answer if they contain the text',
   await openChat(`/chat/${stepsChat}`, 'I saw an ocelot.');
   report(2, 'completed');
   await page.locator('.turn-progress[data-open="false"]').waitFor();
-  await find('ocelot', '1 / 1');
+  const next = { command_id: 'next', kind: 'send', content: 'Go on' };
+  await window.call('POST', `/agents/conversation-actors/${stepsChat}/commands`, { command: next });
+  await runtime.next('turn.start');
+  runtime.report(stepsChat, 'next', 1, 'completed', `${answer(1).repeat(7)}\n\nOne more ocelot.`);
+  await shown('One more ocelot.').waitFor();
+
+  // Keeps the steps from reaching their full height before the user goes on.
+  await page.addStyleTag({ content: '.collapse-region { transition-duration: 1000s !important }' });
+  await find('ocelot', '1 / 2');
   await page.locator('.turn-progress[data-open="true"]').waitFor();
+  await page.keyboard.press('Enter');
+  await inSight('One more ocelot.');
+  await page.evaluate(`new Promise((resolve) => {
+    for (const animation of document.getAnimations()) {
+      if (animation instanceof CSSTransition) animation.finish();
+    }
+    requestAnimationFrame(() => requestAnimationFrame(resolve));
+  })`);
+  await inSight('One more ocelot.');
+  await page.keyboard.press('Enter');
   await inSight('I saw an ocelot.');
   await page.keyboard.press('Escape');
 });

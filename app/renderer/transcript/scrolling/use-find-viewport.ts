@@ -92,8 +92,10 @@ export function useTranscriptFinder(
   inputs: FindInputs,
 ): FindViewport {
   const latest = useLatest(inputs);
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    /** Scrolls to the match that was requested last. Null if its row isn't rendered yet. */
+    let revealLatestMatch: (() => void) | null = null;
+    return {
       revealRange(range, atReadingLine = false) {
         const reveal = () => {
           const scroller = messagesContainerRef.current;
@@ -105,14 +107,15 @@ export function useTranscriptFinder(
           const readingLine = view.top + readingLineOffset(view.bottom - view.top);
           viewport.scrollBy(atReadingLine && distance !== 0 ? target.top - readingLine : distance);
         };
+        revealLatestMatch = reveal;
         const collapsedElements = findCollapsedElements(range);
         if (collapsedElements.length === 0) {
           reveal();
           return;
         }
         // Expands the elements after rendering, because their listeners call `flushSync`, which React forbids during a
-        // render.
-        queueMicrotask(() => void expand(collapsedElements).then(reveal));
+        // render. Meanwhile, the user may have gone on to another match.
+        queueMicrotask(() => void expand(collapsedElements).then(() => revealLatestMatch?.()));
       },
       rows: {
         search(text) {
@@ -127,6 +130,7 @@ export function useTranscriptFinder(
         },
         loadWhole: (ending) => latest().loadWhole(ending),
         reveal(key) {
+          revealLatestMatch = null;
           const { rows, history } = latest();
           if (rows.some(({ rowId }) => rowId === key)) viewport.navigateToSection(key);
           else history.leaveFor(key);
@@ -151,7 +155,6 @@ export function useTranscriptFinder(
           };
         },
       },
-    }),
-    [viewport, messagesContainerRef, latest],
-  );
+    };
+  }, [viewport, messagesContainerRef, latest]);
 }
