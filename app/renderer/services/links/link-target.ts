@@ -6,7 +6,7 @@ export interface LinkTarget {
 const LINE_SUFFIX = /:(\d+)(?::(\d+))?$/;
 const URL_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 /** Matches links such as `index.html:12`, whose beginning looks like a URL scheme. */
-const FILE_WITH_LINE = /^[^/:?#]+\.[^/:?#.]*[a-z][^/:?#.]*:\d+(?::\d+)?(?:[?#]|$)/i;
+const FILE_WITH_LINE = /^[^/:?#]+\.(?=[^/:?#.]*[a-z])[^/:?#.]*:\d+(?::\d+)?(?:[?#]|$)/i;
 
 /**
  * Splits a link into path and fragment. A suffix such as `:12:5` becomes the fragment `L12C5` (line 12, column 5),

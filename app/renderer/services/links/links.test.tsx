@@ -7,7 +7,7 @@ import {
   registerCloudPreview,
   unregisterCloudPreview,
 } from './cloud-preview-registry';
-import { linkTargetKind, parseLinkTarget } from './link-target';
+import { isFileNameWithLine, linkTargetKind, parseLinkTarget } from './link-target';
 import { PreviewLinkHandler } from './preview-links';
 import { joinPath, resolveRelativeProjectPath } from './project-path';
 import { CloudPreviewLinkProvider, useCloudPreviewLinks } from './use-cloud-preview-links';
@@ -36,6 +36,11 @@ it.each([
 ])('the link %s is recognized as a %s', (link, kind, target) => {
   expect(linkTargetKind(link)).toBe(kind);
   expect(parseLinkTarget(link)).toEqual(target);
+});
+
+it('a very long word with a dot is recognized as a file name with a line number only if it has one', () => {
+  const word = `a.${'b'.repeat(20_000)}`;
+  expect([word, `${word}:12`].map(isFileNameWithLine)).toEqual([false, true]);
 });
 
 it.each([
