@@ -149,6 +149,21 @@ it('uploads the screenshot of a restored annotation if the application was close
   expect(only().warning).toBeUndefined();
 });
 
+it('keeps the screenshot of a restored annotation if its upload fails, so that the user can retry the upload', () => {
+  pills = [
+    { kind: 'browser_annotation', id: 'p', annotationId: 'a', attachmentLocalId: 'restored' },
+  ] as ContextPill[];
+  const file = { _localId: 'restored', _file: new File(['bytes'], 'browser-a.jpg') };
+  files = [{ ...file, status: 'error' } as ComposerAttachment];
+  const picker = start();
+  picker.follow();
+  expect(removeAttachment).not.toHaveBeenCalled();
+  const id = `att_${'0'.repeat(32)}`;
+  files = [{ ...file, status: 'ready', attachment_id: id } as ComposerAttachment];
+  picker.follow();
+  expect(only()).toMatchObject({ attachmentLocalId: 'restored', screenshotAttachmentId: id });
+});
+
 it('keeps an annotation with a warning if its screenshot is invalid or fails to upload', async () => {
   const picker = start();
   await answer(mark('a', { screenshot: 'data:text/html,<b>' }));

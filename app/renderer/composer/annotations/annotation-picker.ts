@@ -76,6 +76,8 @@ export class AnnotationPicker {
   private run: PickRun | null = null;
   /** Maps the local ID of each screenshot's attachment to the ID of its annotation. */
   private readonly screenshots = new Map<string, string>();
+  /** The local IDs of the screenshots that belong to restored annotations. */
+  private readonly restoredScreenshots = new Set<string>();
 
   constructor(
     private readonly browser: PageAnnotations,
@@ -136,6 +138,7 @@ export class AnnotationPicker {
         )?._localId;
       if (!localId || this.screenshots.has(localId)) continue;
       this.screenshots.set(localId, annotationId);
+      this.restoredScreenshots.add(localId);
       if (localId !== attachmentLocalId) this.inputs.patch(pill.id, { attachmentLocalId: localId });
     }
   }
@@ -246,6 +249,9 @@ export class AnnotationPicker {
       void this.inputs.resumeUpload(localId);
       return;
     }
+    // Keeps a restored screenshot that could not be uploaded, so that the user can retry the upload. It fails, for
+    // example, if the cloud service can't be reached yet after a start.
+    if (file.status === 'error' && file._file && this.restoredScreenshots.has(localId)) return;
     const id = file.status === 'ready' ? file.attachment_id : undefined;
     if (id && id === pill.screenshotAttachmentId) return;
     if (
