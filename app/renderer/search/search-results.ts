@@ -45,8 +45,8 @@ export interface SearchResults {
 type Hit = ConversationSearchResult;
 
 /**
- * Returns the positions of the matches in a hit's snippet. The service counts code points instead of characters, and
- * its ranges may overlap.
+ * Returns the positions of the matches in a hit's snippet. The service counts code points, but JavaScript strings count
+ * UTF-16 code units. The ranges may also overlap.
  */
 function getMatches({ snippet, highlights = [] }: Hit['match']): TextRange[] {
   const codePoints = [...(snippet ?? '')];
@@ -60,7 +60,7 @@ function getMatches({ snippet, highlights = [] }: Hit['match']): TextRange[] {
   return matches;
 }
 
-/** Returns the first text in a message that matches the search, or null if the service doesn't tell. */
+/** Returns the first text in a message that matches the search, or null if the service has reported no positions. */
 export function getMatchedText({ match }: Hit): string | null {
   const [first] = getMatches(match);
   return first && match.snippet ? match.snippet.slice(first.start, first.end) : null;

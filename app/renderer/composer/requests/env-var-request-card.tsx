@@ -151,10 +151,10 @@ function useTypedValues(requestId: string, error: string | null | undefined) {
   return { typed, setTyped, noteAnswer: () => setIsAnswered(true) };
 }
 
-/** Returns the list with or without the name. */
-function include(names: readonly string[], name: string, isIncluded: boolean): string[] {
+/** Returns the names with this one added or removed. */
+function setListed(names: readonly string[], name: string, isListed: boolean): string[] {
   const others = names.filter((other) => other !== name);
-  return isIncluded ? [...others, name] : others;
+  return isListed ? [...others, name] : others;
 }
 
 /** A card that asks the user for values of an environment file. Render it with a new `key` for each request. */
@@ -235,14 +235,14 @@ export function EnvVarRequestCard({
                 setTyped({
                   ...typed,
                   values: { ...values, [variable.name]: value },
-                  refused: include(refused, variable.name, false),
+                  refused: setListed(refused, variable.name, false),
                 })
               }
               onPasteSecret={(isRefused) =>
-                setTyped({ ...typed, refused: include(refused, variable.name, isRefused) })
+                setTyped({ ...typed, refused: setListed(refused, variable.name, isRefused) })
               }
               onSkip={(isSkipped) =>
-                setTyped({ ...typed, skipped: include(skipped, variable.name, isSkipped) })
+                setTyped({ ...typed, skipped: setListed(skipped, variable.name, isSkipped) })
               }
             />
           ))}

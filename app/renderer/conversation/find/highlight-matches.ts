@@ -20,7 +20,7 @@ export function highlightMatches(matches: readonly Range[], currentMatch: Range 
   if (currentMatch) getRegistry()?.set(CURRENT, new Highlight(currentMatch));
 }
 
-/** Highlights the passage that the user has chosen in the search results. Removes the highlight if it is null. */
+/** Highlights the passage that the user has chosen in the search results. Pass null to remove the highlight. */
 export function highlightPassage(passage: Range | null): void {
   if (passage && getRegistry()) getRegistry()?.set(PASSAGE, new Highlight(passage));
   else getRegistry()?.delete(PASSAGE);

@@ -83,7 +83,10 @@ export const getBackgroundCommandsApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Calls the listener each time this part of the agent runtime's status changes from false to true. */
+/**
+ * Calls the listener each time this part of the agent runtime's status becomes true. Also calls it at the first report
+ * after subscribing if it is already true.
+ */
 function onRuntimeStatusTrue(
   name: 'runtimeConnected' | 'hostActionsAvailable',
   listener: () => void,
@@ -98,7 +101,8 @@ function onRuntimeStatusTrue(
 
 /**
  * Calls the listener each time a connection to the agent runtime is established, including the first time. Also calls
- * it before the first connection, when requests that only require the user to be signed in are possible.
+ * it when the backend is ready, which is before the first connection. Requests that only require the user to be signed
+ * in work from then on.
  */
 export function onRuntimeConnected(listener: () => void): () => void {
   const unsubscribers = [

@@ -69,7 +69,8 @@ export function InlineFileCard({
         }
       : null;
 
-  // The name covers the clickable area of the “Open” button, so that its text can be selected.
+  // The name covers the clickable area of the “Open” button, so that its text can be selected. Clicks on the name must
+  // therefore open the file themselves.
   const openOnClick = onOpen && {
     onClick: (event: { currentTarget: Element }) => {
       if (!hasSelectionIn(event.currentTarget)) onOpen();

@@ -63,7 +63,8 @@ export function useFoundPassage(
       isRevealed = true;
       revealRange(range, true);
     };
-    // Searches again after each change, because the message's elements are replaced when its links or code get ready.
+    // Searches again after each change, because the message's elements are replaced when its links or code blocks have
+    // finished rendering.
     const throttledShow = createThrottle(UPDATE_INTERVAL_MS, show);
     const unsubscribe = rows.subscribe(throttledShow.ask);
     const stop = () => {
