@@ -16,6 +16,24 @@ interface AttachmentHandlerInputs {
 const getErrorMessage = (error: unknown) =>
   (error as Error).message.trim() || 'Failed to prepare attachment upload';
 
+/**
+ * Uploads a file that is in the composer, but not in the cloud, because its upload failed or was interrupted. If the
+ * chat's conversation can't be created, the file gets an error.
+ */
+export async function retryUpload(
+  {
+    attachments,
+    ensureConversation,
+  }: Pick<AttachmentHandlerInputs, 'attachments' | 'ensureConversation'>,
+  localId: string,
+): Promise<void> {
+  try {
+    attachments.retry(await ensureConversation(), localId);
+  } catch (error) {
+    attachments.failStagedUpload(localId, getErrorMessage(error));
+  }
+}
+
 /** Returns the functions that add files to a prompt, and that retry failed uploads. */
 export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
   const latest = useLatest(inputs);
@@ -50,14 +68,7 @@ export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
   );
 
   const handleRetryAttachment = useCallback(
-    async (localId: string) => {
-      const { attachments, ensureConversation } = latest();
-      try {
-        attachments.retry(await ensureConversation(), localId);
-      } catch (error) {
-        attachments.failStagedUpload(localId, getErrorMessage(error));
-      }
-    },
+    (localId: string) => retryUpload(latest(), localId),
     [latest],
   );
   return { handleFilesSelected, handleRetryAttachment };

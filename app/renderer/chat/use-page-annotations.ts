@@ -1,11 +1,11 @@
 import { useContext, useEffect, useState } from 'react';
-import { getErrorMessage } from '../../../base/common/message-of';
 import type { GuestElementProperties } from '../../shared/guest-element';
 import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { TypeAheadContext } from '../kit/early-input';
 import { useLatest } from '../kit/use-latest';
 import { getBrowserWorkspacesApi } from '../services/platform/main-process';
+import { retryUpload } from './use-attachment-handlers';
 import type { useComposerState } from './use-composer-parts';
 
 interface PageAnnotationInputs {
@@ -31,12 +31,9 @@ function createPicker(latest: () => PageAnnotationInputs): AnnotationPicker | nu
     patch: (id, changes: Partial<BrowserAnnotationPill>) =>
       pills().patchBrowserAnnotation(id, changes),
     upload: (conversationId, file) => attachments().upload(conversationId, file),
-    async resumeUpload(localId) {
-      try {
-        attachments().startUpload(await latest().ensureConversation(), localId);
-      } catch (error) {
-        attachments().failStagedUpload(localId, getErrorMessage(error));
-      }
+    resumeUpload(localId) {
+      const { ensureConversation } = latest();
+      return retryUpload({ attachments: attachments(), ensureConversation }, localId);
     },
     removeAttachment: (localId) => attachments().remove(localId),
     ensureConversation: () => latest().ensureConversation(),

@@ -207,7 +207,6 @@ function ChatSearch(props: ChatSearchProps) {
     isActive: index === active,
     onPointerMove: () => setActiveIndex(index),
     onFocus: () => setActiveIndex(index),
-    onClick: () => chooseItem(index),
   });
   const projectName = (projectId: string | null) => {
     const project = allProjects.find(({ id }) => id === projectId);
@@ -260,6 +259,7 @@ function ChatSearch(props: ChatSearchProps) {
                 name={getDistinctProjectName(project, allProjects)}
                 query={query}
                 {...createRowProps(index)}
+                onClick={() => chooseProject(project)}
               />
             ))}
           </Section>

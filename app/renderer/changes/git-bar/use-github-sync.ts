@@ -86,10 +86,7 @@ export function usePushToGitHub(inputs: PushToGitHubInputs) {
       if (!isCurrent()) return;
       if (!response.success && response.uncommittedFiles) {
         release();
-        const answer = await askAboutOwnFiles({
-          ownFiles: response.uncommittedFiles,
-          wereLeftOut: true,
-        });
+        const answer = await askAboutOwnFiles(response);
         if (!answer || !isCurrent()) return;
         await sync({ ...options, includesUncommittedFiles: answer.takesAlong });
         return;
@@ -99,7 +96,7 @@ export function usePushToGitHub(inputs: PushToGitHubInputs) {
         // answer.
         release();
         const { ownCommits } = response;
-        const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });
+        const ownFiles = await askAboutOwnFiles(response);
         if (!ownFiles || !isCurrent()) return;
         await sync({ ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) });
         return;

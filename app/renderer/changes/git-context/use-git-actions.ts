@@ -144,16 +144,11 @@ export function useGitActions(inputs: GitActionInputs) {
       }
       let response = failedRemoval ?? (await run());
       while (!response.success && (response.uncommittedFiles || response.ownFiles)) {
-        const { uncommittedFiles, ownFiles = [] } = response;
-        const answer = await ask(
-          uncommittedFiles
-            ? { ownFiles: uncommittedFiles, wereLeftOut: true }
-            : { ...response, ownFiles },
-        );
+        const answer = await ask(response);
         if (!answer) return null;
         answers = {
           ...answers,
-          ...(uncommittedFiles
+          ...(response.uncommittedFiles
             ? { includesUncommittedFiles: answer.takesAlong }
             : { ownFiles: answer }),
         };

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import {
   describeUserFilesInCommit,
   MAX_NAMES_IN_QUESTION,
+  type UncommittedFilesToConfirm,
   type UserFilesDecision,
   type UserFilesToConfirm,
 } from '../../../features/project-source/contract/git-actions';
@@ -9,13 +10,10 @@ import type { FolderQuestion } from '../../../features/project-source/contract/g
 import { ConfirmDialog } from '../../kit';
 import { useLastNonNullValue } from '../../kit/use-last-value';
 
-type UserChangesToCommit = { ownFiles: string[] } & UserFilesToConfirm &
-  FolderQuestion & {
-    /** Whether the files are uncommitted because the user has committed only the staged changes. */
-    wereLeftOut?: boolean;
-  };
+/** The part of a failure response that contains the files to ask about. */
+type FilesToConfirm = UserFilesToConfirm & UncommittedFilesToConfirm & FolderQuestion;
 
-type Question = UserChangesToCommit & {
+type Question = FilesToConfirm & {
   /** Called with the user's answer, or with null if the user cancels. */
   answer(choice: UserFilesDecision | null): void;
 };
@@ -27,7 +25,7 @@ function listNames(names: readonly string[]): string {
 }
 
 /** Describes the files that the user has changed in the project folder, and the user's unpushed commits. */
-function describeFolder({ ownFiles, ownCommits }: UserChangesToCommit): string {
+function describeFolder({ ownFiles = [], ownCommits }: FilesToConfirm): string {
   const changesToPush = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return changesToPush;
   const { branch, subjects } = ownCommits;
@@ -36,11 +34,11 @@ function describeFolder({ ownFiles, ownCommits }: UserChangesToCommit): string {
 }
 
 /** Returns the title and the text of the question whether to commit files of a chat's worktree. */
-function describeWorktree(files: UserChangesToCommit) {
-  if (files.wereLeftOut) {
+function getWorktreeQuestion(files: FilesToConfirm) {
+  if (files.uncommittedFiles) {
     return {
       title: 'Include uncommitted files?',
-      description: `These files aren’t committed yet: ${listNames(files.ownFiles)}. If you leave them out, they stay uncommitted and aren’t pushed.`,
+      description: `These files aren’t committed yet: ${listNames(files.uncommittedFiles)}. If you leave them out, they stay uncommitted and aren’t pushed.`,
     };
   }
   return {
@@ -49,9 +47,12 @@ function describeWorktree(files: UserChangesToCommit) {
   };
 }
 
-/** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
+/**
+ * Returns a function that asks the user whether to commit their own changes, or files that they have left uncommitted,
+ * together with the changes of the chat.
+ */
 export function useAskToCommitUserChanges(): {
-  ask(userChanges: UserChangesToCommit): Promise<UserFilesDecision | null>;
+  ask(files: FilesToConfirm): Promise<UserFilesDecision | null>;
   dialog: ReactNode;
 } {
   const [question, setQuestion] = useState<Question | null>(null);
@@ -61,7 +62,7 @@ export function useAskToCommitUserChanges(): {
   // promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
-  const ask = (files: UserChangesToCommit): Promise<UserFilesDecision | null> =>
+  const ask = (files: FilesToConfirm): Promise<UserFilesDecision | null> =>
     new Promise((resolve) => {
       const newQuestion: Question = {
         ...files,
@@ -75,8 +76,8 @@ export function useAskToCommitUserChanges(): {
       setQuestion(newQuestion);
     });
 
-  const askedFiles: UserChangesToCommit = shownQuestion ?? { ownFiles: [] };
-  const { ownFiles: names } = askedFiles;
+  const askedFiles: FilesToConfirm = shownQuestion ?? {};
+  const names = askedFiles.uncommittedFiles ?? askedFiles.ownFiles ?? [];
   const answer = shownQuestion?.answer;
   const answerWith = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
   const common = { open: question !== null, intent: 'primary' as const };
@@ -92,7 +93,7 @@ export function useAskToCommitUserChanges(): {
   ) : (
     <ConfirmDialog
       {...common}
-      {...describeWorktree(askedFiles)}
+      {...getWorktreeQuestion(askedFiles)}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

@@ -1,8 +1,8 @@
-import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { useId, useLayoutEffect, useRef, useState } from 'react';
 import { getHtmlAttributesForQuotableText } from '../../conversation/pills/selectable-region';
 import { classNames, observeSize } from '../../kit';
 import { MarkdownContent } from '../markdown/markdown-content';
+import { useExpandForSearch } from '../use-expand-for-search';
 import { useTranscriptActions } from './transcript-actions';
 
 const MAX_CHARACTERS = 700;
@@ -38,13 +38,7 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
     return observeSize([element], measure);
   }, [isLong]);
 
-  // Expands the prompt before “Find in chat” scrolls to a match in it.
-  useEffect(() => {
-    const element = body.current;
-    const unfold = () => flushSync(() => setExpanded(true));
-    element?.addEventListener('beforematch', unfold);
-    return () => element?.removeEventListener('beforematch', unfold);
-  }, []);
+  useExpandForSearch(body, () => setExpanded(true));
 
   return (
     <>

@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { type ReactNode, useRef, useState } from 'react';
+import { useExpandForSearch } from '../use-expand-for-search';
 import './collapse-region.css';
 
 interface CollapseRegionProps {
@@ -14,14 +14,7 @@ export function CollapseRegion({ open, onReveal, children }: CollapseRegionProps
   const region = useRef<HTMLDivElement>(null);
   const [wasOpened, setWasOpened] = useState(open);
   if (open && !wasOpened) setWasOpened(true);
-  const reveal = useEffectEvent(() => flushSync(() => onReveal?.()));
-  useEffect(() => {
-    const element = region.current;
-    // Only this region's own event, because the search sends one to each closed region around the text.
-    const listener = ({ target }: Event) => target === element && reveal();
-    element?.addEventListener('beforematch', listener);
-    return () => element?.removeEventListener('beforematch', listener);
-  }, []);
+  useExpandForSearch(region, onReveal);
   return (
     <div
       ref={region}
