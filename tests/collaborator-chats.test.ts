@@ -62,11 +62,11 @@ it("a collaborator's chat works on the host's computer, without the host's uncom
     const id = ${JSON.stringify(chat)};
     const { files } = await desk.readGitDiffList(id);
     const { diff } = await desk.readGitDiff(id);
-    const { success } = await desk.runGitAction(id, { operation: 'commit', commitMessage: 'From afar' });
-    return { files, isRead: diff.includes('+hello'), success };
+    const { hasCommitted } = await desk.runGitAction(id, { operation: 'commit', commitMessage: 'From afar' });
+    return { files, isRead: diff.includes('+hello'), hasCommitted };
   })()`);
   const files = [{ path: 'guest.txt', status: 'untracked' }];
-  expect(work).toEqual({ files, isRead: true, success: true });
+  expect(work).toEqual({ files, isRead: true, hasCommitted: true });
   expect(await runGit(['log', '-1', '--format=%s'], folder)).toBe('From afar');
   expect(await readdir(folder)).not.toContain('private.txt');
   expect(await runGit(['status', '--porcelain', '--branch'], project)).toBe(before);
