@@ -149,8 +149,8 @@ export function ChatPageTransition({
   }, [focusRequestNumber]);
 
   // Moves the focus back to the message field if the user types or pastes after clicking on a button or a text, or
-  // while a question has replaced the field. The browser inserts the text after this event, so it ends up in the message
-  // field.
+  // while a question has replaced the field. The browser inserts the text after this event, so it ends up in the
+  // message field.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       if (!entersText(press) || press.defaultPrevented) return;

@@ -58,8 +58,8 @@ function ProjectPublishes(props: PublishPanelProps) {
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosenTab : 'overview';
 
-  // Set while rendering, not in an effect: effects run again when the side panel returns to this tool, which would reset
-  // the tab that the user has chosen.
+  // Set while rendering, not in an effect: effects run again when the side panel returns to this tool, which would
+  // reset the tab that the user has chosen.
   const [lastFocus, setLastFocus] = useState<typeof focus | null>(null);
   if (focus !== lastFocus) {
     setLastFocus(focus);
