@@ -47,11 +47,15 @@ export async function withDeadline<Result>(
 }
 
 /**
- * Returns a signal that aborts after the time limit, or when the other signal aborts. `AbortSignal.any` alone doesn't
- * guarantee this: Node.js 20 can discard a timeout that has no listener, and the combined signal then never aborts.
+ * Returns a signal that aborts after the time limit, or when the other signal aborts, if there is one. `AbortSignal.any`
+ * alone doesn't guarantee this: Node.js 20 can discard a timeout that has no listener, and the combined signal then
+ * never aborts.
  */
-export function createSignalWithTimeout(signal: AbortSignal, timeoutMs: number): AbortSignal {
+export function createSignalWithTimeout(
+  signal: AbortSignal | undefined,
+  timeoutMs: number,
+): AbortSignal {
   const timeout = AbortSignal.timeout(timeoutMs);
   timeout.addEventListener('abort', () => {});
-  return AbortSignal.any([signal, timeout]);
+  return signal ? AbortSignal.any([signal, timeout]) : timeout;
 }

@@ -1,6 +1,9 @@
 import { once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
 import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
@@ -60,3 +63,23 @@ it("sendToCloud throws a user-friendly error on timeout, but the caller's abort 
     'Not needed any more.',
   );
 });
+
+it("a request's time limit also applies while the response's body is read, even after a garbage collection", async () => {
+  const server = createHttpServer((_, response) => response.write('The first part')).listen(0);
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  await once(server, 'listening');
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { signal } = new AbortController();
+  const read = async () => {
+    const response = await sendToCloud(address, '/', { timeoutMs: 500, signal });
+    const text = response.text();
+    setFlagsFromString('--expose-gc');
+    await nextTurn();
+    runInNewContext('gc')();
+    return text;
+  };
+  await expect(read()).rejects.toMatchObject({ name: 'TimeoutError' });
+}, 60_000);

@@ -1,3 +1,4 @@
+import { createSignalWithTimeout } from '../common/deadline';
 import { SERVICE_UNREACHABLE } from '../common/service-unreachable';
 
 export interface CloudRequest {
@@ -38,7 +39,7 @@ export async function sendToCloud(
   { body, accessToken, headers, timeoutMs, signal, ...options }: CloudRequest,
   fetchImpl = fetch,
 ): Promise<Response> {
-  const deadline = AbortSignal.timeout(timeoutMs);
+  const signalWithTimeout = createSignalWithTimeout(signal, timeoutMs);
   const send = () =>
     fetchImpl(apiBaseUrl.replace(/\/+$/, '') + path, {
       ...options,
@@ -48,7 +49,7 @@ export async function sendToCloud(
         ...headers,
       },
       ...(body !== undefined && { body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
-      signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
+      signal: signalWithTimeout,
     });
   const sendAgainIfClosed = async () => {
     try {

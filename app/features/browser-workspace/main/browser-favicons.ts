@@ -64,10 +64,7 @@ export async function loadBrowserFavicon(
   try {
     if (/^data:image\//i.test(url)) return await loadInlineFavicon(url, source.images);
     if (!/^https?:\/\//i.test(url)) return null;
-    const signalWithTimeout = signal
-      ? createSignalWithTimeout(signal, TIMEOUT_MS)
-      : AbortSignal.timeout(TIMEOUT_MS);
-    return await fetchFavicon(url, source, signalWithTimeout);
+    return await fetchFavicon(url, source, createSignalWithTimeout(signal, TIMEOUT_MS));
   } catch {
     return null;
   }

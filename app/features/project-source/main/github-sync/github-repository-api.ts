@@ -89,8 +89,7 @@ async function sendRequest(
       Accept: 'application/vnd.github+json',
       'Content-Type': 'application/json',
     },
-    signal:
-      signal && !body ? createSignalWithTimeout(signal, timeoutMs) : AbortSignal.timeout(timeoutMs),
+    signal: createSignalWithTimeout(body ? undefined : signal, timeoutMs),
     ...(body && { method: 'POST', body: JSON.stringify(body) }),
   }).catch(() => {
     throw body ? unconfirmed() : createUnavailableError('Check your connection and retry.');
