@@ -27,7 +27,10 @@ beforeEach(() => {
     {
       getAccessToken: () => token,
       getRuntimeId: () => 'runtime-1',
-      sessionCredentials: { getCheckedSnapshot },
+      sessionCredentials: {
+        getCheckedSnapshot,
+        getSessionCredentialSnapshot: async () => snapshot,
+      },
       currentMachineDetectionState: detect,
       readMachineDetectionState: async () => detection('saved'),
     },
@@ -90,9 +93,10 @@ it('requests no longer contain information about an account after the user has s
   expect(await getSentHeaders(READINESS)).toEqual(KEPT);
 });
 
-it("requests to the cloud service contain the last known sign-in status if checking the coding agents' sign-ins takes too long", async () => {
+it("requests to the cloud service contain the last known results if checking the user's accounts takes too long", async () => {
   vi.useFakeTimers();
   try {
+    getCheckedSnapshot.mockImplementationOnce(() => new Promise(() => {}));
     detect.mockImplementation(() => new Promise(() => {}));
     const [quick, patient] = [getSentHeaders(READINESS), getSentHeaders(CHOICE, 'POST')];
     const settled = vi.fn();
@@ -101,23 +105,6 @@ it("requests to the cloud service contain the last known sign-in status if check
     expect(await quick).toEqual(withStates('saved'));
     await vi.advanceTimersByTimeAsync(30_000);
     expect(settled).not.toHaveBeenCalled();
-  } finally {
-    vi.useRealTimers();
-  }
-});
-
-it('requests wait for the check of OpenRouter’s credits, because its models would otherwise be missing', async () => {
-  vi.useFakeTimers();
-  try {
-    getCheckedSnapshot.mockImplementationOnce(async () => {
-      await new Promise((resolve) => setTimeout(resolve, 4900));
-      return { credentials: {}, metadata: { openrouter: { available_model_ids: null } } } as never;
-    });
-    const sent = getSentHeaders(READINESS);
-    await vi.advanceTimersByTimeAsync(4900);
-    expect(await sent).toMatchObject({
-      'X-Vostrel-Provider-State': { openrouter: { available_model_ids: null } },
-    });
   } finally {
     vi.useRealTimers();
   }

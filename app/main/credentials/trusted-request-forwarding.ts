@@ -17,14 +17,18 @@ import {
 } from './trusted-credential-headers';
 
 /**
- * The time limit for checking whether Claude Code and Codex are signed in. After that, the last known result is used.
+ * The time limit for checking whether Claude Code and Codex are signed in, and whether the OpenRouter key has credits.
+ * After that, the last known results are used.
  */
 const DETECTION_TIMEOUT_MS = 2000;
 
 export interface CredentialHeaderSources {
   getAccessToken: () => string | null;
   getRuntimeId: () => string | null;
-  sessionCredentials: Pick<SessionCredentials, 'getCheckedSnapshot'>;
+  sessionCredentials: Pick<
+    SessionCredentials,
+    'getSessionCredentialSnapshot' | 'getCheckedSnapshot'
+  >;
   currentMachineDetectionState: (
     accountId: string,
     isRouting: boolean,
@@ -57,15 +61,15 @@ export function createAccountHeaderHook(
   const currentAccount = () => resolveAccountId(credentialSources.getAccessToken());
 
   const collectCredentialState = (accountId: string, isPatient: boolean, isRouting: boolean) => {
-    // Needs no time limit here, because the check of OpenRouter's credits has its own.
-    const checked = sessionCredentials.getCheckedSnapshot(accountId);
+    const getLastSnapshot = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
+    const checked = () => sessionCredentials.getCheckedSnapshot(accountId);
     const saved = () => credentialSources.readMachineDetectionState(accountId);
     const detected = () => credentialSources.currentMachineDetectionState(accountId, isRouting);
-    if (isPatient) return Promise.all([checked, detected()]);
+    if (isPatient) return Promise.all([checked(), detected()]);
     const timeoutMessage =
-      'Checking whether Claude Code and Codex are signed in took too long. Using the last known result.';
+      'Checking the user’s accounts took too long. Using the last known results.';
     return Promise.all([
-      checked,
+      withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getLastSnapshot),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),
     ]);
   };
