@@ -49,7 +49,7 @@ export function getRequiredPermission({
   return ACTIONS.get(operationName + action) ?? 'other';
 }
 
-/** Returns which changes an operation commits, or null if it doesn't commit. */
+/** Returns which changes an operation commits, or null if it commits none. */
 export function getChangesToCommit({
   operationName,
   payload = {},
@@ -58,7 +58,10 @@ export function getChangesToCommit({
   if (operationName !== 'git.action') return null;
   const action = getTextOrEmpty(payload, 'operation');
   if (action === 'commit-staged') return 'staged';
-  return ['commit', 'push', 'create-pr'].includes(action) ? 'all' : null;
+  if (!['commit', 'push', 'create-pr'].includes(action)) return null;
+  const isPushed = action !== 'commit' || payload.isPushedNext === true;
+  // An action that only commits ignores the decision to leave files uncommitted.
+  return isPushed && payload.includesUncommittedFiles === false ? null : 'all';
 }
 
 /** Returns whether an operation pushes the branch, so that others can read it. */

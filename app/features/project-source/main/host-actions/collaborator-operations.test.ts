@@ -258,6 +258,27 @@ describe("in the worktree of the host's chat", () => {
     expect(askHost).not.toHaveBeenCalled();
   });
 
+  it('the host is not asked about files that a collaborator leaves uncommitted', async () => {
+    await write(worktree, '.envrc', 'KEY=3');
+    const before = await runGit(['rev-parse', 'HEAD'], worktree);
+    const act = (operation: string, more: Answer = {}) =>
+      byGuest('git.action', { operation, includesUncommittedFiles: false, ...more });
+    expect(await act('commit', { isPushedNext: true })).toMatchObject({ success: true });
+    expect(askHost).not.toHaveBeenCalled();
+    askHost.mockResolvedValue(false);
+    onTestFinished(() => void askHost.mockResolvedValue(true));
+    for (const [operation, description] of [
+      ['push', 'Push the branch'],
+      ['create-pr', 'Open a pull request for the branch'],
+      // The decision has no effect unless the commit is pushed next.
+      ['commit', 'Commit all changes, including files of your own'],
+    ] as const) {
+      expect(await act(operation)).toMatchObject(FORBIDDEN);
+      expect(askHost.mock.lastCall?.[0]).toMatchObject({ description });
+    }
+    expect(await runGit(['rev-parse', 'HEAD'], worktree)).toBe(before);
+  });
+
   it("the host must approve a collaborator's commit of the host's own files if the project has a remote repository", async () => {
     await runGit(['remote', 'add', 'origin', 'https://git.example/shop.git'], project);
     expect(await byGuest('git.action', { operation: 'commit' })).toMatchObject({ success: true });

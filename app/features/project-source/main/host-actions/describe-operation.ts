@@ -207,10 +207,12 @@ async function describeIncomingChanges(
 }
 
 async function describeAction(
-  { payload = {} }: HostActionRequest,
+  request: HostActionRequest,
   root: string,
   incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
+  const { payload = {} } = request;
+  const hasCommit = getChangesToCommit(request) !== null;
   switch (payload.operation) {
     case 'commit':
       return { description: 'Commit all changes' };
@@ -218,14 +220,16 @@ async function describeAction(
       return { description: 'Commit the staged changes' };
     case 'push':
       return {
-        description: 'Commit all changes and push the branch',
+        description: hasCommit ? 'Commit all changes and push the branch' : 'Push the branch',
         target: await describeCurrentBranch(root),
       };
     case 'push-base':
       return { description: 'Push the base branch of this chat’s pull request' };
     case 'create-pr':
       return {
-        description: 'Commit all changes and open a pull request for the branch',
+        description: hasCommit
+          ? 'Commit all changes and open a pull request for the branch'
+          : 'Open a pull request for the branch',
         target: await describeCurrentBranch(root),
       };
     case 'merge-pr':
