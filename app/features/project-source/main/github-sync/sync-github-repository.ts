@@ -25,6 +25,7 @@ import {
   createUncommittedFilesFailure,
   findFilesLeftUncommitted,
   recordDecisionToLeaveOut,
+  rememberAskedFiles,
 } from '../publishing/files-left-uncommitted';
 import {
   type GithubPublishState,
@@ -199,7 +200,10 @@ async function assertUsersWorkMayBeSent(
     const { includesUncommittedFiles } = options;
     if (includesUncommittedFiles === undefined) {
       const files = await findFilesLeftUncommitted(root);
-      if (files.length > 0) throw new UncommittedFilesError(files);
+      if (files.length > 0) {
+        await rememberAskedFiles(root, files);
+        throw new UncommittedFilesError(files);
+      }
     }
     if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
     await assertUserCommitsMayBeSent(root, options);

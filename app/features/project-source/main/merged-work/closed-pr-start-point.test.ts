@@ -19,8 +19,11 @@ import {
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
 import {
+  areAllChangesLeftOut,
   findFilesLeftUncommitted,
+  recordDecisionToLeaveOut,
   recordFilesLeftUncommitted,
+  rememberAskedFiles,
 } from '../publishing/files-left-uncommitted';
 import { readCommittedGitDiff } from '../workspace/diffs/committed-range';
 
@@ -205,6 +208,8 @@ describe('a chat', () => {
     await writeFile(join(folder, 'ideas/größe.txt'), 'mine');
     await rm(join(folder, `${count}.txt`));
     await recordFilesLeftUncommitted(folder);
+    await rememberAskedFiles(folder, await findFilesLeftUncommitted(folder));
+    await recordDecisionToLeaveOut(folder);
 
     const colleague = join(project.work, '../colleague');
     await git('worktree', 'add', '-q', '--detach', colleague, 'origin/main');
@@ -227,7 +232,10 @@ describe('a chat', () => {
         .map((line) => line.trim())
         .sort(),
     ).toEqual(['?? gone.txt', '?? ideas/größe.txt', `D ${count}.txt`, 'M plan.txt']);
-    // The user is still asked before these files are sent.
+    // The user's decision to leave these files out still applies, until one of them changes.
+    expect(await areAllChangesLeftOut(next)).toBe(true);
+    await writeFile(join(next, 'gone.txt'), 'changed');
+    expect(await areAllChangesLeftOut(next)).toBe(false);
     expect(await findFilesLeftUncommitted(next)).toContain('plan.txt');
   });
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, type Stats } from 'node:fs';
 import { lstat, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -17,11 +17,28 @@ import { createNestedRepositoryMessage } from './nested-repositories';
 const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
+/** Returns a string that changes with a file's content, or with the target of a symbolic link. */
+async function hashContent(path: Buffer, status: Stats): Promise<string> {
+  const hash = createHash('sha256');
+  if (status.isSymbolicLink()) hash.update(await readlink(path, 'buffer'));
+  else await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+/** Returns a string that changes whenever a file is written, without reading the file, which may be large. */
+export const getSizeAndTime = async (_path: Buffer, { size, mtimeMs }: Stats): Promise<string> =>
+  `${size} ${mtimeMs}`;
+
 /**
  * Returns a string that changes with a file's content and mode, or with a submodule's commit. The name is a Latin-1
  * string, because file names may contain bytes that aren't valid UTF-8.
  */
-async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
+async function versionOf(
+  root: string,
+  name: string,
+  isNew: boolean,
+  describeContent = hashContent,
+): Promise<string> {
   const bytes = Buffer.from(name, 'latin1');
   const path = Buffer.concat([Buffer.from(join(root, '/')), bytes]);
   const status = await lstat(path);
@@ -29,10 +46,7 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
     if (isNew) throw new Error(createNestedRepositoryMessage(bytes.toString().replace(/\/$/, '')));
     return runGit(['rev-parse', '--verify', 'HEAD'], path.toString());
   }
-  const hash = createHash('sha256');
-  if (status.isSymbolicLink()) hash.update(await readlink(path, 'buffer'));
-  else await pipeline(createReadStream(path), hash);
-  return `${status.mode} ${hash.digest('hex')}`;
+  return `${status.mode} ${await describeContent(path, status)}`;
 }
 
 /**
@@ -41,6 +55,7 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
  */
 export async function listUncommittedFileVersions(
   root: string,
+  describeContent = hashContent,
 ): Promise<[name: string, version: string][]> {
   const git = (...args: string[]) =>
     runGit(args, root, {
@@ -57,7 +72,10 @@ export async function listUncommittedFileVersions(
   const versions = await mapWithConcurrency(
     FILES_AT_ONCE,
     names,
-    async (name): Promise<[string, string]> => [name, await versionOf(root, name, false)],
+    async (name): Promise<[string, string]> => [
+      name,
+      await versionOf(root, name, false, describeContent),
+    ],
   );
   return [...versions, ...splitAtNul(deleted).map((name): [string, string] => [name, ''])];
 }

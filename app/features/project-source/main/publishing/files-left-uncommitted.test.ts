@@ -104,6 +104,21 @@ const syncGitHub: Button = (chat, name, answer) =>
     },
   );
 
+/** Lets an agent of the chat publish the project. Returns the tool's result, and the function that would publish. */
+async function publishByAgent(chat: string) {
+  const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
+  const agent = new DeploymentToolAdapter({
+    getConversation: async () => ({ id: 'c', project_id: 'p' }),
+    isSentToGitHub: async () => true,
+    publish,
+  });
+  const params = { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} };
+  const { signal } = new AbortController();
+  const context = { projectPath: chat, conversationId: 'c', signal } as never;
+  const result = await agent.execute({ toolCallId: 't', params } as never, context);
+  return { result: Object(result?.outcome).publishCurrentWorkspace, publish };
+}
+
 describe.concurrent('after a commit of only the staged changes', () => {
   it.each<[string, string, Button]>([
     ['Create pull request', 'proposed', press('create-pr')],
@@ -155,8 +170,10 @@ describe.concurrent('after a commit of only the staged changes', () => {
     await writeFile(join(chat, 'plan.txt'), 'mine');
     await commitStaged('first.txt');
     expect(await runAction('create-pr', chat)).toMatchObject({ uncommittedFiles: ['plan.txt'] });
-    // The decision doesn't include a file that the agent creates while the question is shown.
+    // The decision doesn't include a file that the agent creates while the question is shown, even if the agent then
+    // tries to publish it.
     await writeFile(join(chat, 'later.txt'), 'new');
+    expect((await publishByAgent(chat)).result).toMatchObject({ success: false });
     expect(
       await runAction('create-pr', chat, { includesUncommittedFiles: false }),
     ).not.toHaveProperty('hasCommitted');
@@ -181,17 +198,8 @@ describe.concurrent('after a commit of only the staged changes', () => {
     for (const file of ['chosen.txt', 'rest.txt']) await writeFile(join(chat, file), 'new');
     await runGit(['add', 'chosen.txt'], chat);
     await press('commit-staged')(chat, 'published');
-    const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
-    const agent = new DeploymentToolAdapter({
-      getConversation: async () => ({ id: 'c', project_id: 'p' }),
-      isSentToGitHub: async () => true,
-      publish,
-    });
-    const params = { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: {} };
-    const { signal } = new AbortController();
-    const context = { projectPath: chat, conversationId: 'c', signal } as never;
-    const result = await agent.execute({ toolCallId: 't', params } as never, context);
-    expect(Object(result?.outcome).publishCurrentWorkspace).toMatchObject({
+    const { result, publish } = await publishByAgent(chat);
+    expect(result).toMatchObject({
       success: false,
       errorMessage: expect.stringContaining('has left some of them uncommitted: rest.txt.'),
     });

@@ -5,11 +5,12 @@ import {
   commitWithoutNewEnvFiles,
   findGitFolder,
   getCheckoutRoot,
+  listNewEnvFiles,
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import { listUncommittedFileVersions } from './commit-snapshot';
+import { getSizeAndTime, listUncommittedFileVersions } from './commit-snapshot';
 
 /** Creates the response for an action that can't start until the user has decided whether to include these files. */
 export const createUncommittedFilesFailure = (uncommittedFiles: string[]) => ({
@@ -37,7 +38,7 @@ const writeRecord = (checkout: string, files: FilesLeftUncommitted): Promise<voi
   writeFileAtomically(getRecordFile(checkout), JSON.stringify(files), 0o600);
 
 async function readVersions(checkout: string): Promise<FilesLeftUncommitted> {
-  const files = await listUncommittedFileVersions(getCheckoutRoot(checkout));
+  const files = await listUncommittedFileVersions(getCheckoutRoot(checkout), getSizeAndTime);
   const decode = (name: string) => Buffer.from(name, 'latin1').toString();
   return Object.fromEntries(files.map(([name, version]) => [decode(name), version]));
 }
@@ -67,15 +68,28 @@ export async function recordFilesLeftUncommitted(checkout: string): Promise<void
 export const readNamesOfFilesLeftUncommitted = async (checkout: string): Promise<Set<string>> =>
   new Set(Object.keys(await readRecord(checkout)));
 
-/** Copies the record to the worktree in which the chat continues. */
-export const copyRecordOfFilesLeftUncommitted = async (from: string, to: string): Promise<void> =>
-  writeRecord(to, await readRecord(from));
+/**
+ * Copies the record to the worktree in which the chat continues. The user's decisions to leave out files then apply to
+ * the copies of these files.
+ */
+export async function copyRecordOfFilesLeftUncommitted(from: string, to: string): Promise<void> {
+  const [record, versions, copiedVersions] = await Promise.all([
+    readRecord(from),
+    readVersions(from),
+    readVersions(to),
+  ]);
+  const copies = Object.entries(record).map(([name, version]) => {
+    const isStillLeftOut = version !== null && version === versions[name];
+    return [name, isStillLeftOut ? (copiedVersions[name] ?? null) : null];
+  });
+  await writeRecord(to, Object.fromEntries(copies));
+}
 
 /** Deletes the record. Call this after a commit of all changes. */
 export const forgetFilesLeftUncommitted = (checkout: string): Promise<void> =>
   rm(getRecordFile(checkout), { force: true });
 
-/** The versions of the files about which the user was last asked, by checkout. */
+/** The files about which the user was last asked, in the versions that they had then, by checkout. */
 const askedFiles = new Map<string, FilesLeftUncommitted>();
 
 /**
@@ -86,18 +100,31 @@ export async function findFilesLeftUncommitted(checkout: string): Promise<string
   const leftOut = await readNamesOfFilesLeftUncommitted(checkout);
   if (leftOut.size === 0) return [];
   const names = await listFilesForNextCommit(checkout);
-  if (!names.some((name) => leftOut.has(name))) return [];
-  askedFiles.set(checkout, await readVersions(checkout));
-  return names;
+  return names.some((name) => leftOut.has(name)) ? names : [];
+}
+
+/** Remembers which files a question to the user names, so that the user's decision applies only to these files. */
+export async function rememberAskedFiles(
+  checkout: string,
+  names: readonly string[],
+): Promise<void> {
+  const [versions, newEnvFiles] = await Promise.all([
+    readVersions(checkout),
+    listNewEnvFiles(checkout),
+  ]);
+  // Questions don't name new environment files, because these are never committed.
+  const coveredNames = new Set([...names, ...newEnvFiles]);
+  const files = Object.entries(versions).filter(([name]) => coveredNames.has(name));
+  askedFiles.set(checkout, Object.fromEntries(files));
 }
 
 /**
- * Records that the user has decided to leave out the files that `findFilesLeftUncommitted` has listed. The decision
- * only applies to the versions that these files had at that time.
+ * Records that the user has decided to leave out the files that the last question named. The decision only applies to
+ * the versions that these files had at that time.
  */
 export async function recordDecisionToLeaveOut(checkout: string): Promise<void> {
   const files = askedFiles.get(checkout);
-  if (files) await writeRecord(checkout, files);
+  if (files) await writeRecord(checkout, { ...(await readRecord(checkout)), ...files });
   askedFiles.delete(checkout);
 }
 

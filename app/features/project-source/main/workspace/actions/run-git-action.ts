@@ -40,6 +40,7 @@ import {
   findFilesLeftUncommitted,
   recordDecisionToLeaveOut,
   recordFilesLeftUncommitted,
+  rememberAskedFiles,
 } from '../../publishing/files-left-uncommitted';
 import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
@@ -242,7 +243,9 @@ class GitActionRun {
     }
     const files = await findFilesLeftUncommitted(this.checkout);
     const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
-    return visibleFiles.length > 0 ? createUncommittedFilesFailure(visibleFiles) : null;
+    if (visibleFiles.length === 0) return null;
+    await rememberAskedFiles(this.checkout, visibleFiles);
+    return createUncommittedFilesFailure(visibleFiles);
   }
 
   /**
