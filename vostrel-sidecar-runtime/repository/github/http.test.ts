@@ -27,4 +27,14 @@ describe('GitHubRepositoryHttp', () => {
       await expect(http.json('/repos/ada/shop', method)).rejects.toMatchObject({ code, detail });
     },
   );
+
+  it('reports a response about the protection of a branch that is cut off as incomplete', async () => {
+    const http = createGitHubClientWithResponses(() => new Response('[{"type":'));
+    for (const reading of [http.branchRules('main', ''), http.classicProtection('main')]) {
+      await expect(reading).rejects.toMatchObject({
+        code: 'SERVICE_UNAVAILABLE',
+        message: 'The provider response is incomplete.',
+      });
+    }
+  });
 });

@@ -121,11 +121,7 @@ export class GitHubRepositoryHttp {
   async json(path: string, method = 'GET', body?: unknown): Promise<unknown> {
     const response = await this.request(path, { method, body });
     if (response.status === 204) return undefined;
-    try {
-      return JSON.parse(await this.boundedText(response));
-    } catch {
-      throw method === 'GET' ? unavailable('The provider response is incomplete.') : unknownWrite();
-    }
+    return this.parseBody(response, method !== 'GET');
   }
 
   async text(path: string, accept: string): Promise<string> {
@@ -139,12 +135,7 @@ export class GitHubRepositoryHttp {
       body: { query, variables },
       isQuery: !isMutation,
     });
-    let body: unknown;
-    try {
-      body = JSON.parse(await this.boundedText(response));
-    } catch {
-      throw refuse('The provider response is incomplete.');
-    }
+    const body = await this.parseBody(response, isMutation);
     if (isRecord(body) && !('errors' in body) && isRecord(body.data)) return body.data;
     throw refuse('The provider could not verify repository state.');
   }
@@ -153,7 +144,7 @@ export class GitHubRepositoryHttp {
   async classicProtection(branch: string): Promise<ProviderRecord | null> {
     const path = `${this.repositoryPath}/branches/${encodeURIComponent(branch)}/protection`;
     const response = await this.request(path, { alsoTakes: 404 });
-    const body = record(JSON.parse(await this.boundedText(response)));
+    const body = record(await this.parseBody(response));
     if (response.status !== 404) return body;
     if (body.message === 'Branch not protected') return null;
     throw new RepositoryFailure('ACCESS_DENIED', 'Classic branch protection is unavailable.');
@@ -166,7 +157,7 @@ export class GitHubRepositoryHttp {
   async branchRules(branch: string, query: string): Promise<unknown> {
     const path = `${this.repositoryPath}/rules/branches/${encodeURIComponent(branch)}?${query}`;
     const response = await this.request(path, { alsoTakes: 403 });
-    const body = JSON.parse(await this.boundedText(response));
+    const body = await this.parseBody(response);
     if (response.status !== 403) return body;
     if (/^Upgrade to GitHub\b/.test(String(record(body).message))) return [];
     throw toFailure(response);
@@ -230,6 +221,15 @@ export class GitHubRepositoryHttp {
       throw new RepositoryFailure('CONNECTION_REQUIRED', message);
     } catch (error) {
       throw effect === 'write' ? asNotStarted(error) : error;
+    }
+  }
+
+  /** Parses the response to a request. If the response to a write request can't be read, its outcome is unknown. */
+  private async parseBody(response: Response, isWrite = false): Promise<unknown> {
+    try {
+      return JSON.parse(await this.boundedText(response));
+    } catch {
+      throw isWrite ? unknownWrite() : unavailable('The provider response is incomplete.');
     }
   }
 
