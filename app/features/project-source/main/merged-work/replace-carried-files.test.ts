@@ -103,16 +103,27 @@ it.each([
     const merged = await merge(await beginChat(), { page: 'done' });
     const replaced = await fastForwardProjectFolder(folder, merged);
     expect([await read('page'), await git('status', '--porcelain')]).toEqual(['done', '']);
-    expect(replaced?.names).toEqual(['page']);
-    expect(await git('show', `${replaced?.commit}:page`)).toBe('the good version');
+    expect(replaced).toMatchObject([{ names: ['page'], isStaged: true }]);
+    expect(await git('show', `${replaced?.[0]?.commit}:page`)).toBe('the good version');
 
     // The second backup has the same files on disk, but another staged version.
     await git('reset', '-q', '--hard', 'HEAD^');
     await stageThenWrite('an even better version');
     const replacedLater = await fastForwardProjectFolder(folder, merged);
-    expect(await git('show', `${replacedLater?.commit}:page`)).toBe('an even better version');
+    expect(await git('show', `${replacedLater?.[0]?.commit}:page`)).toBe('an even better version');
   },
 );
+
+it('fastForwardProjectFolder names the files of which it has replaced only the staged version, even if it has also replaced others', async () => {
+  await write('other', 'the good version');
+  await git('add', 'other');
+  await write('other', 'old');
+  const merged = await merge(await beginChat(), { page: 'done', other: 'done' });
+  const replaced = (await fastForwardProjectFolder(folder, merged)) ?? [];
+  expect(replaced).toMatchObject([{ names: ['page'] }, { names: ['other'], isStaged: true }]);
+  const texts = replaced.map(({ commit, names }) => git('show', `${commit}:${names[0]}`));
+  expect(await Promise.all(texts)).toEqual(['begun', 'the good version']);
+});
 
 it('fastForwardProjectFolder works if the user has replaced a folder with a link, or a file with a folder', async () => {
   for (const place of ['kit', 'parts']) await mkdir(join(folder, place));

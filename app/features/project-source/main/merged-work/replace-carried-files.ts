@@ -43,6 +43,8 @@ export interface ReplacedUserFiles {
   commit: string;
   /** Whether `names` contains a submodule, which git restores only with `--recurse-submodules`. */
   hasSubmodule?: boolean;
+  /** Whether only staged versions were replaced, which were different from the files on disk. */
+  isStaged?: boolean;
 }
 
 /**
@@ -248,12 +250,13 @@ async function checkOutMergedFiles(
 
 /**
  * Fast-forwards a folder to a merged commit. Overwrites uncommitted files whose changes have already been merged, and
- * returns these files. Throws an error if other changes would be lost.
+ * returns these files. Lists replaced staged versions separately, because another commit contains them. Returns null if
+ * nothing was replaced. Throws an error if other changes would be lost.
  */
 export async function fastForwardProjectFolder(
   projectFolder: string,
   mergedCommit: string,
-): Promise<ReplacedUserFiles | null> {
+): Promise<ReplacedUserFiles[] | null> {
   await assertNoGitOperationInProgress(
     projectFolder,
     'a merge, rebase or similar operation is in progress there.',
@@ -308,15 +311,19 @@ export async function fastForwardProjectFolder(
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
   if (!stash) return null;
-  if (replacedNames.length === 0) {
-    // The second parent of a stash commit contains the staged files.
-    const stagedCommit = await git(['rev-parse', `${stash.commit}^2`]);
-    return { names: lostStagedNames.map(decodeGitPath), commit: stagedCommit };
+  const replacedFiles: ReplacedUserFiles[] = [];
+  if (replacedNames.length > 0) {
+    const hasSubmodule = replaced.some(([, version]) => isSubmodule(version));
+    replacedFiles.push({
+      names: replacedNames.map(decodeGitPath),
+      commit: stash.commit,
+      ...(hasSubmodule && { hasSubmodule }),
+    });
   }
-  const hasSubmodule = replaced.some(([, version]) => isSubmodule(version));
-  return {
-    names: replacedNames.map(decodeGitPath),
-    commit: stash.commit,
-    ...(hasSubmodule && { hasSubmodule }),
-  };
+  if (lostStagedNames.length > 0) {
+    // The second parent of a stash commit contains the staged files.
+    const commit = await git(['rev-parse', `${stash.commit}^2`]);
+    replacedFiles.push({ names: lostStagedNames.map(decodeGitPath), commit, isStaged: true });
+  }
+  return replacedFiles;
 }

@@ -31,8 +31,8 @@ import { updateSubmodules } from './update-submodules';
 
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
-  /** `replaced` names the user's files that were replaced by their merged versions. */
-  | { isUpdated: true; replaced: ReplacedUserFiles | null }
+  /** `replaced` names the user's files that were replaced by their merged versions. It is null if there are none. */
+  | { isUpdated: true; replaced: ReplacedUserFiles[] | null }
   /**
    * The reason and the next step are texts for the user. `lacksSubmodule` means that everything except a submodule was
    * updated.
@@ -49,7 +49,7 @@ const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isTemporaryWriteError(getErrorMessage(error));
 
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
-async function moveForward(folder: string, commit: string): Promise<ReplacedUserFiles | null> {
+async function moveForward(folder: string, commit: string): Promise<ReplacedUserFiles[] | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has unpushed commits.');
   try {
@@ -169,7 +169,7 @@ export async function updateProjectFolder(
         return fetchWithoutUpdating(repoRoot, remote, mergedBranch, currentBranch);
       }
 
-      let replaced: ReplacedUserFiles | null = null;
+      let replaced: ReplacedUserFiles[] | null = null;
       await fetchAndFastForward(repoRoot, remote, mergedBranch, async (root, commit) => {
         try {
           replaced = await moveForward(root, commit);
@@ -198,6 +198,23 @@ export async function updateProjectFolder(
   }
 }
 
+/** Tells the user which files were replaced, and how to restore them. */
+function describeReplacedFiles({
+  names,
+  commit,
+  hasSubmodule,
+  isStaged,
+}: ReplacedUserFiles): string {
+  const [first = '', ...others] = names;
+  const isOne = others.length === 0;
+  const files = isOne ? first : `${first} and ${others.length} more`;
+  const restore = ['git', 'restore', `--source=${commit.slice(0, 10)}`];
+  if (hasSubmodule) restore.push('--recurse-submodules');
+  const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
+  const kind = isStaged ? 'staged' : 'uncommitted';
+  return `The merge replaced your ${kind} changes in ${files}. Run ${command} to restore them.`;
+}
+
 /**
  * Adds an explanation to a merge message, such as “Merged PR #7.”, if the update of the project folder has failed or
  * has replaced files of the user.
@@ -212,13 +229,5 @@ export function describeProjectFolderUpdate(
       : `Your project folder was not updated: ${update.reason}`;
     return `${mergeMessage} ${folderResult} ${update.nextStep}`;
   }
-  const { replaced } = update;
-  if (!replaced) return mergeMessage;
-  const [first = '', ...others] = replaced.names;
-  const isOne = others.length === 0;
-  const files = isOne ? first : `${first} and ${others.length} more`;
-  const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
-  if (replaced.hasSubmodule) restore.push('--recurse-submodules');
-  const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
-  return `${mergeMessage} The merge replaced your uncommitted changes in ${files}. Run ${command} to restore them.`;
+  return [mergeMessage, ...(update.replaced ?? []).map(describeReplacedFiles)].join(' ');
 }
