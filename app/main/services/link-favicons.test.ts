@@ -26,7 +26,7 @@ it('icons of links are cached, and requested without sending private URLs to the
   expect(fetch).toHaveBeenCalledTimes(1);
   expect(decodeURIComponent(String(fetch.mock.lastCall?.[0]))).toContain('=https://0.dev&');
 
-  // Checks that the icon service can still recognize websites whose country has endings of two parts.
+  // Checks a website whose domain ends with two parts, such as “.co.uk”.
   await iconOf('https://news.shop.co.uk/today');
   expect(decodeURIComponent(String(fetch.mock.lastCall?.[0]))).toContain('=https://shop.co.uk&');
   fetch.mockClear();

@@ -106,8 +106,8 @@ export type PageOutcome = {
   matchCount: number;
   values: string[];
   lost?: string;
-  /** Why an option can't be selected yet: the list doesn't contain it. */
-  missingOption?: string;
+  /** The error to report if a requested option doesn't appear in time. */
+  missingOptionError?: string;
 } & ({ status: 'pending' | 'done' } | { status: 'error'; code: string; message: string });
 
 export interface PageReadiness {

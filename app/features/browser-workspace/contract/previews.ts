@@ -65,7 +65,7 @@ export interface PreviewRuntimeRecord {
   expectedUrl: string | null;
   lastError: string | null;
   lastExitCode: number | null;
-  /** Whether the starting server has accepted a request for its page, but needs unusually long to answer it. */
+  /** Whether the starting server has accepted a request for its page, but is taking unusually long to answer it. */
   isBuildingPage?: boolean;
   /** The latest lines of the server's output, without secrets. */
   logsTail: string[];

@@ -5,8 +5,8 @@ export interface GitPublishState {
   /** Null on a branch without a commit. */
   localHeadSha: string | null;
   hasChanges: boolean;
-  /** Whether the user has left all uncommitted changes out of the pull request, and they haven't changed since. */
-  areChangesLeftOut?: boolean;
+  /** Whether the user has decided to leave all current changes uncommitted, and they haven't changed since. */
+  areChangesKeptUncommitted?: boolean;
   hasStagedChanges: boolean;
   /** Whether there are unstaged changes or conflicts. */
   hasUnstagedChanges: boolean;

@@ -24,8 +24,9 @@ export function findChangesMissingFromPullRequest(
     checkoutPullRequest?.number === number &&
     [linkedUrl, url].includes(checkoutPullRequest.url);
   if (!belongsToCheckout || !publishState) return { belongsToCheckout, missing: null };
-  const { ahead, areChangesLeftOut, hasUpstream, localHeadSha } = publishState;
-  if (hasUncommittedChanges && !areChangesLeftOut) return { belongsToCheckout, missing: 'changes' };
+  const { ahead, areChangesKeptUncommitted, hasUpstream, localHeadSha } = publishState;
+  if (hasUncommittedChanges && !areChangesKeptUncommitted)
+    return { belongsToCheckout, missing: 'changes' };
 
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { belongsToCheckout, missing: null };

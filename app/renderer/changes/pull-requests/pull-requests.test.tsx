@@ -83,7 +83,7 @@ it("detects whether the branch has changes that aren't in a pull request yet", (
       hasUncommittedChanges,
     });
   expect(missing(view({}), true)).toEqual({ belongsToCheckout: true, missing: 'changes' });
-  const leftOut = { hasChanges: true, areChangesLeftOut: true };
+  const leftOut = { hasChanges: true, areChangesKeptUncommitted: true };
   expect(missing(view({}, leftOut), true)).toEqual({ belongsToCheckout: true, missing: null });
   expect(missing(view({}, { ...leftOut, ahead: 1 }), true)).toMatchObject({ missing: 'commits' });
   expect(missing(view({}, { ahead: 1 }))).toEqual({ belongsToCheckout: true, missing: 'commits' });

@@ -30,13 +30,13 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
   }
   // Pull requests can only be created on this git host's website, so the user must push the branch first.
   if (view.needsPushForPr) {
-    const { hasChanges, areChangesLeftOut } = view.publishState ?? {};
+    const { hasChanges, areChangesKeptUncommitted } = view.publishState ?? {};
     missing.push({
       operation: 'push',
       tone: 'info',
       title: 'Create the pull request on the website that hosts this repository',
       description: 'Push this chat’s branch first.',
-      button: hasChanges && !areChangesLeftOut ? 'Commit and push' : 'Push branch',
+      button: hasChanges && !areChangesKeptUncommitted ? 'Commit and push' : 'Push branch',
     });
   }
   return missing;

@@ -112,7 +112,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (missing !== undefined && select.options.length > 0) {
     const nearest = describeSimilarOptions(select, missing);
     const reason = `The list has no option ${JSON.stringify(missing)}. Similar options: ${nearest}.`;
-    return { ...pending(matchCount), missingOption: reason };
+    return { ...pending(matchCount), missingOptionError: reason };
   }
   const options = matches.flat();
   if (options.length < matches.length || !options.every(isEnabled)) return pending(matchCount);

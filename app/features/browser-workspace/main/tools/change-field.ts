@@ -36,12 +36,12 @@ export async function changeFieldAndReadNewValues(
     if (runtime.revision(guest) === revision && guest.url() === url) return;
     throw new ToolFailure('document_changed', messages.documentChanged);
   };
-  let missingOption: string | undefined;
+  let missingOptionError: string | undefined;
   let missingSince = 0;
   const createTimeoutError = () =>
-    missingOption === undefined
+    missingOptionError === undefined
       ? action.timeout(messages.timeout)
-      : new ToolFailure('invalid_selection', missingOption);
+      : new ToolFailure('invalid_selection', missingOptionError);
   const readOutcome = async (result: Promise<PageOutcome>) => {
     const outcome = await result;
     action.matchCount = outcome.matchCount;
@@ -66,9 +66,9 @@ export async function changeFieldAndReadNewValues(
         if (kept.status === 'done') return kept.values;
         throw new ToolFailure(messages.notApplied.code, messages.notApplied.message);
       }
-      if (missingOption === undefined) missingSince = Date.now();
-      missingOption = changed.missingOption;
-      if (missingOption !== undefined && Date.now() - missingSince >= MAX_OPTION_LOADING_MS) {
+      if (missingOptionError === undefined) missingSince = Date.now();
+      missingOptionError = changed.missingOptionError;
+      if (missingOptionError !== undefined && Date.now() - missingSince >= MAX_OPTION_LOADING_MS) {
         throw createTimeoutError();
       }
       await time.pause(signal);

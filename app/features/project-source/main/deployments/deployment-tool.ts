@@ -90,7 +90,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
   if (refusal) return refusal;
   const uncommittedFiles = await findFilesLeftUncommitted(workspace);
   if (uncommittedFiles.length > 0) {
-    return `Nothing was published, because publishing would commit and push all changes, but the user has left some of them uncommitted: ${uncommittedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+    return `Nothing was published, because publishing would commit and push all uncommitted files, although the user has left out some of them. Uncommitted files: ${uncommittedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
   }
   const isSentToExternalHost = async () => isSentToGitHub || hasExternalRemote(workspace);
   const files = await findUserFilesNeedingCommitConsent(workspace, isSentToExternalHost);

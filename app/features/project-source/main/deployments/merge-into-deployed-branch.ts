@@ -26,6 +26,13 @@ export class WorktreePromotionError extends Error {
   }
 }
 
+/** Creates the error if a project has no branch from which it could be deployed. */
+export const createMissingBranchError = (repository: 'repository' | 'GitHub repository') =>
+  new WorktreePromotionError(
+    'DEPLOYMENT_BRANCH_MISSING',
+    `The connected ${repository} does not have a main or master branch to deploy.`,
+  );
+
 export interface DeploymentMerge {
   /** Any checkout of the project's repository. */
   root: string;
@@ -190,12 +197,7 @@ export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge):
   const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
   if (host === 'GitHub') {
     // Creating the branch on GitHub would push the whole local branch, which the user hasn't agreed to.
-    if (!remoteCommit) {
-      throw new WorktreePromotionError(
-        'DEPLOYMENT_BRANCH_MISSING',
-        'The connected repository does not have a main or master branch to deploy.',
-      );
-    }
+    if (!remoteCommit) throw createMissingBranchError('repository');
     await assertNoUnpushedCommits(merging, deploymentMerge, localCommit);
   }
   // Merges the local branch into the remote branch first. The published commit is then merged into the resulting

@@ -25,9 +25,9 @@ import type { PublishContext, PublishFromGitHost } from './deployment-source';
 import { ensureGithubDeploymentInstallation } from './github-installation';
 import {
   assertDeployedBranchUnchanged,
+  createMissingBranchError,
   type DeploymentMerge,
   mergeIntoDeployedBranch,
-  WorktreePromotionError,
 } from './merge-into-deployed-branch';
 import { commitForPublishing } from './publishable-commit';
 
@@ -63,10 +63,7 @@ export async function findDeploymentBranch(
       if (commit) return name;
     }
   }
-  throw new WorktreePromotionError(
-    'DEPLOYMENT_BRANCH_MISSING',
-    'The connected GitHub repository does not have a main or master branch to deploy.',
-  );
+  throw createMissingBranchError('GitHub repository');
 }
 
 const sourceChanged = (message: string) =>

@@ -19,7 +19,7 @@ import {
 } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';
 import {
-  areAllChangesLeftOut,
+  areAllChangesKeptUncommitted,
   findFilesLeftUncommitted,
   recordDecisionToLeaveOut,
   recordFilesLeftUncommitted,
@@ -233,9 +233,9 @@ describe('a chat', () => {
         .sort(),
     ).toEqual(['?? gone.txt', '?? ideas/größe.txt', `D ${count}.txt`, 'M plan.txt']);
     // The user's decision to leave these files out still applies, until one of them changes.
-    expect(await areAllChangesLeftOut(next)).toBe(true);
+    expect(await areAllChangesKeptUncommitted(next)).toBe(true);
     await writeFile(join(next, 'gone.txt'), 'changed');
-    expect(await areAllChangesLeftOut(next)).toBe(false);
+    expect(await areAllChangesKeptUncommitted(next)).toBe(false);
     expect(await findFilesLeftUncommitted(next)).toContain('plan.txt');
   });
 

@@ -170,8 +170,8 @@ async function fetchReplacementBranch(
   if (!branch || branch === deletedBranch) return null;
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
-  // Two cases need no further check. The branch `successor` may be known to contain the changes of the deleted branch.
-  // A pull request that was closed without a merge has added no changes to the deleted branch.
+  // No further check is needed if `successor` is known to contain the deleted branch's changes, or if the pull request
+  // was closed without a merge.
   if (successor?.isMerged || pr.state !== 'MERGED') return startPoint;
   // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
   // instead.

@@ -143,9 +143,9 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await git('status', '--porcelain')).toBe('?? notes/');
 
     // The decision applies until one of the files changes.
-    expect(await readGitPublishState(chat)).toMatchObject({ areChangesLeftOut: true });
+    expect(await readGitPublishState(chat)).toMatchObject({ areChangesKeptUncommitted: true });
     await writeFile(join(chat, 'notes/a.txt'), 'changed');
-    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
+    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesKeptUncommitted');
 
     // Staging one of the files doesn't change the user's decision about the other one.
     await git('add', 'notes/a.txt');
@@ -177,7 +177,7 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(
       await runAction('create-pr', chat, { includesUncommittedFiles: false }),
     ).not.toHaveProperty('hasCommitted');
-    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesLeftOut');
+    expect(await readGitPublishState(chat)).not.toHaveProperty('areChangesKeptUncommitted');
 
     await commitStaged('later.txt');
     const url = 'https://github.com/ada/continued/pull/1';
@@ -201,7 +201,9 @@ describe.concurrent('after a commit of only the staged changes', () => {
     const { result, publish } = await publishByAgent(chat);
     expect(result).toMatchObject({
       success: false,
-      errorMessage: expect.stringContaining('has left some of them uncommitted: rest.txt.'),
+      errorMessage: expect.stringContaining(
+        'has left out some of them. Uncommitted files: rest.txt.',
+      ),
     });
     expect(publish).not.toHaveBeenCalled();
   });

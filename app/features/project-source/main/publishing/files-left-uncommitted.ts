@@ -129,7 +129,7 @@ export async function recordDecisionToLeaveOut(checkout: string): Promise<void> 
 }
 
 /** Returns whether the user has decided to leave out all uncommitted files, and none of them has changed since. */
-export async function areAllChangesLeftOut(checkout: string): Promise<boolean> {
+export async function areAllChangesKeptUncommitted(checkout: string): Promise<boolean> {
   const leftOut = await readRecord(checkout);
   if (Object.values(leftOut).every((version) => version === null)) return false;
   const files = Object.entries(await readVersions(checkout));

@@ -15,7 +15,7 @@ import {
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
-import { areAllChangesLeftOut } from './files-left-uncommitted';
+import { areAllChangesKeptUncommitted } from './files-left-uncommitted';
 import { listUncommittableChanges } from './never-committed';
 import { statusRecordsInPieces } from './status-records';
 
@@ -115,10 +115,10 @@ export async function readGitPublishState(
   // Git lists a new folder without its files, so any new folder may contain secrets.
   const mayContainSecrets = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const leavesOutSecrets = isForCommit && state.changedFiles.some(mayContainSecrets);
-  const [newEnvFiles, uncommittableChanges, areChangesLeftOut] = await Promise.all([
+  const [newEnvFiles, uncommittableChanges, areChangesKeptUncommitted] = await Promise.all([
     leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
     listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
-    areAllChangesLeftOut(checkout).catch(() => false),
+    areAllChangesKeptUncommitted(checkout).catch(() => false),
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...uncommittableChanges]);
   // Recomputes the state from the same git output if files that must never be committed have to be left out.
@@ -126,7 +126,9 @@ export async function readGitPublishState(
     neverCommitted.size === 0
       ? state
       : await runWithoutBlockingEventLoop(publishStateInPieces(output, neverCommitted), signal);
-  return areChangesLeftOut ? { ...stateForCommit, areChangesLeftOut } : stateForCommit;
+  return areChangesKeptUncommitted
+    ? { ...stateForCommit, areChangesKeptUncommitted }
+    : stateForCommit;
 }
 
 /**

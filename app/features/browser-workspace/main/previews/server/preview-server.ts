@@ -53,8 +53,8 @@ export const SECOND_ATTEMPT_VARIABLE = 'VOSTREL_SECOND_TRY';
 
 /**
  * The time that a start may take if the server has accepted a request but not answered it yet. Many servers build a page
- * when it is first requested, which takes long in large projects. The agents' tools end after 5 minutes, so all steps of
- * a start share this time.
+ * when it is first requested, which takes a long time in large projects. An agent's tool call ends after 5 minutes, so
+ * all steps of a start share this time.
  */
 const SLOW_PAGE_TIMEOUT_MS = 180_000;
 

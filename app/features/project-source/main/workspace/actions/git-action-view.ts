@@ -74,7 +74,7 @@ export function viewFromSnapshot(
   { git, publishState, hasCommitsToPush, pr, prLookup, mergeState, unpushedBase }: ObservedCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
-  const { hasChanges, hasHead, areChangesLeftOut } = publishState;
+  const { hasChanges, hasHead, areChangesKeptUncommitted } = publishState;
   const isOpen = pr?.state === 'OPEN';
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
@@ -83,7 +83,9 @@ export function viewFromSnapshot(
   // website.
   const isUnsupportedHost = !prLookup;
   const needsPushForPr =
-    hasHead && isUnsupportedHost && ((hasChanges && !areChangesLeftOut) || hasCommitsToPush);
+    hasHead &&
+    isUnsupportedHost &&
+    ((hasChanges && !areChangesKeptUncommitted) || hasCommitsToPush);
   let createPrBlock: string | undefined;
   if (!hasHead) createPrBlock = NEEDS_COMMIT;
   else if (isUnsupportedHost) createPrBlock = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;

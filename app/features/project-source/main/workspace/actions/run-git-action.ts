@@ -139,10 +139,10 @@ const STILL_AT_WORK =
   'Files changed while the pull request was being prepared. Try again when the agent has finished.';
 
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
-const LEFT_OUT = 'The uncommitted files were left out.';
+const STAYED_UNCOMMITTED = 'The uncommitted files were left out.';
 const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out all changed files.';
 
-/** Returns whether the action commits all changes, and these are also pushed. */
+/** Returns whether the action commits all changes and then pushes them. */
 const isCommitAndPush = ({ operation, isPushedNext = false }: GitActionRunRequest) =>
   operation === 'push' || operation === 'create-pr' || (operation === 'commit' && isPushedNext);
 
@@ -237,7 +237,7 @@ class GitActionRun {
     if (this.keepsChangesUncommitted) await recordDecisionToLeaveOut(this.checkout);
     const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
     if (!state.hasChanges || !isUndecided) return null;
-    if (state.areChangesLeftOut && (await hasCommitsToPush(this.checkout, state))) {
+    if (state.areChangesKeptUncommitted && (await hasCommitsToPush(this.checkout, state))) {
       this.keepsChangesUncommitted = true;
       return null;
     }
@@ -337,7 +337,9 @@ class GitActionRun {
     }
 
     if (!isPush) {
-      return this.keepsChangesUncommitted ? done(LEFT_OUT) : createIpcFailure(NOTHING_TO_COMMIT);
+      return this.keepsChangesUncommitted
+        ? done(STAYED_UNCOMMITTED)
+        : createIpcFailure(NOTHING_TO_COMMIT);
     }
     const hasCommits = await hasCommitsToPush(this.checkout, state);
     if (!hasCommits) return createIpcFailure(NOTHING_TO_PUSH);
@@ -487,9 +489,9 @@ class GitActionRun {
       ? ''
       : `Its base branch is ${actualBase}, because origin has no branch ${baseBranch}.`;
     const pushNote = existing && hasNewCommits ? 'Your new commits were pushed.' : '';
-    const leftOutNotes = this.keepsChangesUncommitted ? [pushNote, LEFT_OUT] : [];
+    const uncommittedNotes = this.keepsChangesUncommitted ? [pushNote, STAYED_UNCOMMITTED] : [];
     const summary = `${verb} #${pr?.number}: ${pr?.url}`;
-    const message = sentences(summary, ...leftOutNotes, baseNote, notes);
+    const message = sentences(summary, ...uncommittedNotes, baseNote, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 

@@ -105,7 +105,7 @@ describe('git action view', () => {
     ['has changes to commit and push', { hasChanges: true }, false, true],
     [
       'only has changes that the user has left out',
-      { hasChanges: true, areChangesLeftOut: true },
+      { hasChanges: true, areChangesKeptUncommitted: true },
       false,
       false,
     ],
