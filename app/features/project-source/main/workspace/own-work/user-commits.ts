@@ -9,6 +9,7 @@ import { createRemoteRefArguments, updateRemoteBranches } from '../../publishing
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
+import { detectDefaultBranch } from '../default-branch';
 import { findRemotesAndBaseBranches, type GitHost } from '../git-host';
 import { type LoggedCommit, MAX_LOGGED_COMMITS, readCommitLog } from '../worktrees/commit-log';
 import { readHead } from '../worktrees/copy-checkout-state';
@@ -43,8 +44,8 @@ const MAIN_REFS = ['refs/heads/main', 'refs/heads/master'];
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
 
 /** Lists the unpushed commits among `tips` and their ancestors, beginning with the newest. */
-const listUnsent = (checkout: string, tips: readonly string[], host: GitHost) =>
-  readCommitLog(checkout, [...tips, '--not', ...createRemoteRefArguments(host)]);
+const listUnsent = async (checkout: string, tips: readonly string[], host: GitHost) =>
+  readCommitLog(checkout, [...tips, '--not', ...(await createRemoteRefArguments(host))]);
 
 /** `commits` must list parents after their children. */
 function getHistory(tips: readonly string[], commits: readonly LoggedCommit[]): LoggedCommit[] {
@@ -85,7 +86,7 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? tips.join() : '');
   const mayHostBeEmpty =
     unsent.length === MAX_LOGGED_COMMITS || unsent.some(({ parents }) => !parents[0]);
-  const sentRefs = createRemoteRefArguments(host);
+  const sentRefs = await createRemoteRefArguments(host);
   const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);
   const isHostEmpty = mayHostBeEmpty && !(sentRefs.length > 0 && (await findSent()));
   // If the git host has no part of the project yet, a push also includes the main branch.
@@ -151,7 +152,9 @@ export async function findUnpushedUserCommits(
   const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
   const host = await findRemotesAndBaseBranches(checkout, branchToPush);
   const isChat = isChatWorktree(checkout);
-  if (updatesRemoteBranches && isChat && !host.isOnVostrelGit) await updateRemoteBranches(host);
+  if (updatesRemoteBranches && isChat && !host.isOnVostrelGit) {
+    await updateRemoteBranches(host, { findMainBranch: () => detectDefaultBranch(checkout) });
+  }
   const unsent = await readUnsent(checkout, head, host);
   const { commits, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
@@ -160,7 +163,7 @@ export async function findUnpushedUserCommits(
   const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
   const candidates = commits.filter((commit) => commit.id !== starter && isOwn(commit));
   const open = await excludePlainMerges(checkout, candidates);
-  const sentRefs = isHostEmpty ? [] : createRemoteRefArguments(host);
+  const sentRefs = isHostEmpty ? [] : await createRemoteRefArguments(host);
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
   const later = getIds(open.filter((commit) => !isInitial(commit)));

@@ -164,7 +164,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const { commit } = await readHead(worktree);
   const heads = [first, ...(await readFormerHeads(worktree))];
   if (!first || headsWithoutUndoneWork.get(worktree) === [commit, ...heads].join()) return [];
-  const sentRefs = createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
+  const sentRefs = await createRemoteRefArguments(await findRemotesAndBaseBranches(worktree));
   const undone = await readCommitLog(worktree, [...heads, '--not', 'HEAD', ...sentRefs]);
   if (undone.length === 0) return [];
   const reflogs = await readReflogsOfChatBranches(worktree);
@@ -307,10 +307,10 @@ export async function createPushedFileCheck(
   const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
   const listNew = (refs: readonly string[]) =>
     listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
-  const pushed = new Set(await listNew(createRemoteRefArguments(host)));
+  const pushed = new Set(await listNew(await createRemoteRefArguments(host)));
   for (const { id } of (await readReflogsOfChatBranches(chatWorktree)).made) pushed.delete(id);
   const checkedOut = await listNew(['main-worktree/HEAD']);
-  const onTargets = await listNew(getRemoteTrackingRefs(host, [branch, base, main]));
+  const onTargets = await listNew(await getRemoteTrackingRefs(host, [branch, base, main]));
   const counted = new Set([...checkedOut.filter((id) => pushed.has(id)), ...onTargets]);
   const changes = await listCommitChanges(chatWorktree, [...counted]);
   const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));
