@@ -266,7 +266,11 @@ it('list items can be moved within their list by cutting and pasting them', asyn
   const page = await openState('Empty');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
+    for (const key of keys) {
+      await page.keyboard.press(key);
+      // On a busy computer, the editor may learn only in the next frame that the key has moved the selection.
+      await page.evaluate('new Promise(requestAnimationFrame)');
+    }
   };
   await fieldOf(page).click();
   await type(page, '- one', 'two', 'three', '');
