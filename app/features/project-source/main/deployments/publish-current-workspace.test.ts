@@ -281,13 +281,15 @@ it('before publishing, the user sees which of their own files and commits would 
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Merge and set prices');
   await writeFile(join(shop.folder, 'todo.txt'), 'private');
+  await mkdir(join(shop.folder, 'notes'));
+  await writeFile(join(shop.folder, 'notes/ideas.txt'), 'private');
   const chat = join(`${shop.folder}-vostrel-worktrees`, 'idea');
   await shop.git('worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat);
   await copyCheckoutState(shop.folder, chat);
   await writeFile(join(chat, 'a.html'), 'New');
   const options = { isProjectRootRegistered: () => true, isSent: async () => false };
   expect(await tryCreatePublishPlan(chat, 'spike', options)).toMatchObject({
-    changes: { names: ['todo.txt', 'a.html'], count: 2 },
+    changes: { names: ['todo.txt', 'notes/ideas.txt', 'a.html'], count: 3 },
     mergesInto: 'main',
     takesAlong: {
       branch: 'spike',
@@ -314,7 +316,7 @@ it('before publishing, the user sees which of their own files and commits would 
     outcome: {
       publishCurrentWorkspace: {
         success: false,
-        errorMessage: expect.stringContaining("hasn't changed: todo.txt."),
+        errorMessage: expect.stringContaining("hasn't changed: notes/ideas.txt, todo.txt."),
       },
     },
   });
@@ -330,7 +332,11 @@ it('before publishing, the user sees which of their own files and commits would 
     isSent: true,
     takesAlong: {
       branch: 'spike',
-      subjects: ['All (with your changes to todo.txt)', 'Merge and set prices', 'Try a cart'],
+      subjects: [
+        'All (with your changes to notes/ideas.txt, todo.txt)',
+        'Merge and set prices',
+        'Try a cart',
+      ],
       count: 3,
     },
   });

@@ -5,10 +5,12 @@ import {
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  getCheckoutRoot,
   hasGitCommandSucceeded,
   hasGitEntry,
   isChatWorktree,
   isIgnoredByGit,
+  isPrivateEnvFile,
   returnOnGitError,
   runGit,
   runGitAndSplitOutputAtNul,
@@ -155,28 +157,29 @@ export async function hasPublishableAppBeforeBuild(
   return kind === 'files';
 }
 
-/** Lists the changes that publishing will commit, or returns null for a folder without git. */
-async function listUncommittedChanges(workspace: string): Promise<string[] | null> {
+/** Lists the files that publishing will commit, or returns null for a folder without git. */
+async function listFilesToCommit(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
   const { changedFiles } = await readCheckoutStateForCommit(workspace, {
     withoutSubmoduleFiles: true,
   });
-  return changedFiles;
+  const newFolders = changedFiles.filter((path) => path.endsWith('/'));
+  if (newFolders.length === 0) return changedFiles;
+  // Git lists new folders without their files, but the user must see which files will be published.
+  const list = ['ls-files', '--others', '--exclude-standard', '-z'];
+  const newFiles = await runGitAndSplitOutputAtNul(list, getCheckoutRoot(workspace));
+  const isInNewFolder = (path: string) => newFolders.some((folder) => path.startsWith(folder));
+  return [
+    ...changedFiles.filter((path) => !path.endsWith('/')),
+    ...newFiles.filter((path) => isInNewFolder(path) && !isPrivateEnvFile(path)),
+  ];
 }
 
-/**
- * Returns the files' names and all their parent folders, because git may list a new folder instead of the files in it.
- */
-function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
+function* decodeNames(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
   const names = new Set<string>();
   for (const file of files) {
     yield;
-    const name = decodeGitPath(file);
-    names.add(name);
-    for (let end = name.indexOf('/'); end >= 0; end = name.indexOf('/', end + 1)) {
-      const folder = name.slice(0, end + 1);
-      names.add(folder);
-    }
+    names.add(decodeGitPath(file));
   }
   return names;
 }
@@ -191,7 +194,7 @@ async function sortOwnFilesFirst(
   isSent: IsSentToExternalHost,
 ): Promise<string[]> {
   const userFiles = await findFilesWithUserChanges(workspace);
-  const userNames = await runWithoutBlockingEventLoop(namesWithFolders(userFiles.keys()));
+  const userNames = await runWithoutBlockingEventLoop(decodeNames(userFiles.keys()));
   const excluded = await listFilesLeftOutOfCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
@@ -290,7 +293,7 @@ export async function createPublishPlan(
   const getMergeTarget = () => mergeTarget;
   const [isApp, changedFiles, mergeOutlook, sentCommits, areFilesSent] = await Promise.all([
     hasPublishableAppBeforeBuild(workspace, getMergeTarget),
-    listUncommittedChanges(workspace),
+    listFilesToCommit(workspace),
     findMergeTargetAndUserCommits(workspace, baseBranch, getMergeTarget),
     findUserCommitsToPush(workspace, getCheckResult),
     hostCheck,
