@@ -231,6 +231,16 @@ it('“Find in chat” expands the steps of an answer if they contain the text, 
   runtime.report(stepsChat, 'next', 1, 'completed', `${answer(1).repeat(7)}\n\nOne more ocelot.`);
   await shown('One more ocelot.').waitFor();
 
+  // A search only finds text in steps that have been open since the answer was drawn. The answer may have been drawn
+  // again, because it was out of view.
+  await page.getByRole('region', { name: 'Conversation' }).hover();
+  await page.mouse.wheel(0, -10_000);
+  const steps = page.locator('.turn-progress').first();
+  for (const isOpen of [true, false]) {
+    await steps.getByRole('button').first().click();
+    await page.locator(`.turn-progress[data-open="${isOpen}"]`).waitFor();
+  }
+
   // Keeps the steps from reaching their full height before the user goes on.
   await page.addStyleTag({ content: '.collapse-region { transition-duration: 1000s !important }' });
   await find('ocelot', '1 / 2');
