@@ -277,8 +277,14 @@ it('list items can be moved within their list by cutting and pasting them', asyn
   await paste(page, '- four\n  - five\n- six\n');
   await page.keyboard.type('!');
   // Cuts the second item of the list, and pastes it twice: at the end, and before the first item.
-  await press('Control+Home', 'ArrowDown', 'Home', 'Shift+ArrowDown', 'Control+x');
-  await press('Control+End', 'Control+v', 'Control+Home', 'Control+v', 'Enter');
+  // Clicks on the items, because some desktops have no key for the beginning or the end of a text.
+  const clickItem = (text: string) => fieldOf(page).getByText(text, { exact: true }).click();
+  await clickItem('two');
+  await press('Home', 'Shift+ArrowDown', 'Control+x');
+  await clickItem('six!');
+  await press('End', 'ArrowDown', 'Control+v');
+  await clickItem('one');
+  await press('Home', 'Control+v', 'Enter');
   const moved = '- two\n- one\n- three\n- four\n  - five\n- six!\n- two';
   await expect.poll(sentOf(page)).toEqual([moved]);
   await page.context().close();
