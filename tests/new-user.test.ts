@@ -142,6 +142,8 @@ it('a chat is still pinned, unread or archived after a restart', async () => {
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
   // The chat moves the focus to its message field when it has been drawn, which would close an open menu.
   await page.locator('[contenteditable="true"]:focus').waitFor(WAIT);
+  // A second press of Enter is ignored for a moment after the first one has opened a chat.
+  await page.waitForTimeout(1500);
 
   // Archives the chat and quits the application immediately. The chat must stay archived, even if the cloud service is
   // slow.
