@@ -87,7 +87,7 @@ export {
   repairCheckoutAfterPowerCut,
 } from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
-export { readFormerHeads } from './reflog-file';
+export { mayHaveLostCommit, readFormerHeads } from './reflog-file';
 export {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,

@@ -13,6 +13,9 @@ export async function readReflogFile(path: string) {
 
 /** Matches reflog entries of commands that create a commit, but may also bring existing ones into the branch. */
 const ADDS_EXISTING_COMMITS = /^(?:cherry-pick|commit \(merge\))/;
+/** Matches reflog entries of commands that only add commits to a branch, without removing or replacing any. */
+const ONLY_ADDS_COMMITS =
+  /^(?:(?:commit(?: \((?:merge|cherry-pick)\))?|revert|cherry-pick): |(?:merge|pull).*: (?:Fast-forward|Merge made))/;
 /** Matches reflog entries of commands that have checked out or merged commits from a remote. */
 const USES_FETCHED_COMMITS = /^(?:merge|pull) .*(?:origin\/|:\/\/)|FETCH_HEAD$/;
 
@@ -29,4 +32,19 @@ export async function readFormerHeads(worktree: string): Promise<string[]> {
   const newCommits = new Set(reflog.filter(isNew).map(({ commit }) => commit));
   const heads = new Set(reflog.map(({ commit }) => commit));
   return [...heads].filter((commit) => !newCommits.has(commit));
+}
+
+/**
+ * Returns whether a branch had a commit, but may have lost it since, for example with `git reset` or a rebase. Only reads
+ * the branch's reflog, without running git.
+ */
+export async function mayHaveLostCommit(
+  commonGitFolder: string,
+  branch: string,
+  id: string,
+): Promise<boolean> {
+  const reflog = await readReflogFile(join(commonGitFolder, 'logs/refs/heads', branch));
+  const laterCount = reflog.findIndex(({ commit }) => commit === id);
+  const later = reflog.slice(0, Math.max(laterCount, 0));
+  return !later.every(({ message }) => ONLY_ADDS_COMMITS.test(message));
 }

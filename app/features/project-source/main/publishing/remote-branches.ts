@@ -128,9 +128,10 @@ export async function getRemoteTrackingRefs(
   branches: readonly (string | null)[],
 ): Promise<string[]> {
   const refs = remotes.map(async (remote) => {
-    const existingNames = await listExistingBranches(checkout, remote);
-    const isKnown = (name: string | null) =>
-      name && (!existingNames || existingNames.includes(name));
+    const existingNames =
+      (await listExistingBranches(checkout, remote)) ??
+      Array.from((await listKnownBranches(checkout, remote)).keys());
+    const isKnown = (name: string | null) => name && existingNames.includes(name);
     return branches.filter(isKnown).map((name) => `refs/remotes/${remote}/${name}`);
   });
   return (await Promise.all(refs)).flat();

@@ -3,6 +3,9 @@ import { getBranchName, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
+import { getRemoteTrackingRefs } from '../publishing/remote-branches';
+import { findUserBranch } from './branch-base';
+import type { GitHost } from './git-host';
 import { wasHeadEverMergedIntoBase } from './merge-checks';
 import { getOutputOrNull, run } from './run-command';
 
@@ -84,6 +87,16 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
 
   const commonRef = DEFAULT_BRANCHES.find((ref) => refs.has(ref));
   return commonRef?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
+}
+
+/**
+ * Returns the remote-tracking refs of the branches that a chat's work belongs to: its own branch, the one that it began
+ * from, and the main branch.
+ */
+export async function findHostRefsOfChat(host: GitHost, branch: string | null): Promise<string[]> {
+  const main = host.bases.ofRepository ?? (await detectDefaultBranch(host.checkout));
+  const base = findUserBranch(host.bases, host.checkout, branch ?? '');
+  return getRemoteTrackingRefs(host, [branch, base, main]);
 }
 
 export async function assertDeletedBranchWasMerged(

@@ -6,10 +6,9 @@ import {
   runGit,
 } from '../../../../../../base/node/git';
 import type { LoggedCommit } from '../worktrees/commit-log';
-import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
+import { getCommonGitFolder, listLinkedWorktrees } from '../worktrees/linked-worktrees';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findUnmergedCommits } from './changed-lines';
-import { getCommonGitFolder } from './chat-records';
 
 /** Matches the reflog entries of commits that aren't based on another version of the same commit. */
 const CREATES_ORIGINAL =

@@ -1,14 +1,9 @@
 import { mkdir, open, readdir, readFile, rename, rm, utimes } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
-import {
-  findGitFolder,
-  getProjectFolderOfWorktree,
-  hasGitEntry,
-  isChatWorktree,
-} from '../../../../../../base/node/git';
-import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
+import { findGitFolder, isChatWorktree } from '../../../../../../base/node/git';
+import { getCommonGitFolder, listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
 /** The records of a deleted worktree are kept for 90 days, which is about as long as git keeps its own records. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
@@ -25,14 +20,6 @@ type RecordName = RecordKind | 'first-commit';
 
 /** Matches the names of the files that are still used. Earlier versions of Vostrel stored others in the same folder. */
 const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit)/;
-
-/** Returns the git folder that all worktrees of the repository share, even if this worktree no longer exists. */
-export function getCommonGitFolder(worktree: string): string {
-  const checkout = [worktree, getProjectFolderOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
-  const gitFolder = findGitFolder(checkout) ?? join(worktree, '.git');
-  const parent = dirname(gitFolder);
-  return basename(parent) === 'worktrees' ? dirname(parent) : gitFolder;
-}
 
 async function deleteUnused(commonFolder: string): Promise<void> {
   const recordsOfAllChats = join(commonFolder, 'vostrel-chats');

@@ -169,6 +169,18 @@ it('the user’s commits are marked as removed after the user has undone or amen
   expect(await find()).toEqual(['other.txt']);
 });
 
+it('commits that the user has undone are marked as removed, even if a backup branch on the host has them', async () => {
+  await inProject('push', '-q', 'origin', 'main:backup');
+  expect(await find()).toEqual([]);
+  await inProject('reset', '-q', '--hard', 'HEAD^');
+  expect(await find()).toEqual(['lines x']);
+  // Only the message of the other commit changes, so the user hasn't undone that one.
+  await inProject('commit', '-q', '--amend', '-m', 'Renamed');
+  expect(await find()).toEqual(['lines x']);
+  await inChat('push', '-q', 'origin', 'vostrel/chat');
+  expect(await find()).toEqual([]);
+});
+
 it("if a chat is based on another chat's branch, pushing it doesn't require consent for the other chat's commits", async () => {
   const next = join(chat, '../next');
   await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);

@@ -1,6 +1,7 @@
 import {
   getProjectFolderOfWorktree,
   isChatWorktree,
+  mayHaveLostCommit,
   readFormerHeads,
   returnOnGitError,
   runGit,
@@ -9,10 +10,16 @@ import { createRemoteRefArguments, updateRemoteBranches } from '../../publishing
 import { findFirstCommitWithStarterFiles } from '../../starters/starter-baseline';
 import { findUserBranch } from '../branch-base';
 import { readCheckedOutBranch } from '../branch-names';
-import { detectDefaultBranch } from '../default-branch';
+import { detectDefaultBranch, findHostRefsOfChat } from '../default-branch';
 import { findRemotesAndBaseBranches, type GitHost } from '../git-host';
-import { type LoggedCommit, MAX_LOGGED_COMMITS, readCommitLog } from '../worktrees/commit-log';
+import {
+  getHistory,
+  type LoggedCommit,
+  MAX_LOGGED_COMMITS,
+  readCommitLog,
+} from '../worktrees/commit-log';
 import { readHead } from '../worktrees/copy-checkout-state';
+import { getCommonGitFolder } from '../worktrees/linked-worktrees';
 import { excludePlainMerges, findUnmergedCommits } from './changed-lines';
 import { createChatCommitCheck, getIds, readReflogsOfChatBranches } from './chat-commits';
 import { readChatStartCommit } from './chat-records';
@@ -43,20 +50,6 @@ const MAIN_REFS = ['refs/heads/main', 'refs/heads/master'];
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
 
-/** Lists the unpushed commits among `tips` and their ancestors, beginning with the newest. */
-const listUnsent = async (checkout: string, tips: readonly string[], host: GitHost) =>
-  readCommitLog(checkout, [...tips, '--not', ...(await createRemoteRefArguments(host))]);
-
-/** `commits` must list parents after their children. */
-function getHistory(tips: readonly string[], commits: readonly LoggedCommit[]): LoggedCommit[] {
-  const reachable = new Set(tips);
-  return commits.filter(({ id, parents }) => {
-    if (!reachable.has(id)) return false;
-    for (const parent of parents) reachable.add(parent);
-    return true;
-  });
-}
-
 async function createCommitChecks(checkout: string, { all, first, before }: UnsentWork) {
   const reflogs = await readReflogsOfChatBranches(checkout);
   const isOfChat = await createChatCommitCheck(checkout, all, reflogs);
@@ -78,21 +71,22 @@ const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
 
 type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
-async function readUnsent(checkout: string, head: string, host: GitHost) {
+async function readUnsent(checkout: string, head: string, sentRefs: readonly string[]) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = first ? [head, first, ...(await readFormerHeads(checkout))] : [head];
-  const unsent = await listUnsent(checkout, tips, host);
+  const listUnsent = (from: readonly string[]) =>
+    readCommitLog(checkout, [...from, '--not', ...sentRefs]);
+  const unsent = await listUnsent(tips);
   const hasUndoneNothing = getHistory([head], unsent).length === unsent.length;
   headsWithoutUndoneWork.set(checkout, hasUndoneNothing ? tips.join() : '');
   const mayHostBeEmpty =
     unsent.length === MAX_LOGGED_COMMITS || unsent.some(({ parents }) => !parents[0]);
-  const sentRefs = await createRemoteRefArguments(host);
   const findSent = () => runGit(['rev-list', '--max-count=1', ...sentRefs, '--'], checkout);
   const isHostEmpty = mayHostBeEmpty && !(sentRefs.length > 0 && (await findSent()));
   // If the git host has no part of the project yet, a push also includes the main branch.
   const findMain = ['for-each-ref', '--count=1', '--format=%(objectname)', ...MAIN_REFS];
   const main = isHostEmpty ? splitLines(await runGit(findMain, checkout)) : [];
-  const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
+  const all = main.length > 0 ? await listUnsent([...tips, ...main]) : unsent;
   const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
   return { all, commits, first, before, isHostEmpty };
 }
@@ -140,30 +134,22 @@ async function findRemoved(
   return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
-/** Finds the user's own commits that a push would send to the git host for the first time. */
-export async function findUnpushedUserCommits(
+/** Finds the user's own commits in a checkout whose changes are missing from all of the host's branches in `hostRefs`. */
+async function findUserCommitsMissingFrom(
+  hostRefs: readonly string[],
   checkout: string,
-  usesPushRemoteOfBranch = false,
-  updatesRemoteBranches = false,
+  { branch, commit: head }: { branch: string; commit: string },
+  host: GitHost,
 ): Promise<UserCommits> {
-  const { branch: currentBranch, commit: head } = await readHead(checkout);
-  const nothing = { branch: currentBranch ?? '', commits: [] };
-  if (!head) return nothing;
-  const branchToPush = usesPushRemoteOfBranch ? nothing.branch : '';
-  const host = await findRemotesAndBaseBranches(checkout, branchToPush);
-  const isChat = isChatWorktree(checkout);
-  if (updatesRemoteBranches && isChat && !host.isOnVostrelGit) {
-    await updateRemoteBranches(host, { findMainBranch: () => detectDefaultBranch(checkout) });
-  }
-  const unsent = await readUnsent(checkout, head, host);
+  const unsent = await readUnsent(checkout, head, hostRefs);
   const { commits, isHostEmpty } = unsent;
-  if (commits.length === 0) return nothing;
-  const checks = isChat ? await createCommitChecks(checkout, unsent) : null;
+  if (commits.length === 0) return { branch, commits: [] };
+  const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
   const starter = isHostEmpty ? await findFirstCommitWithStarterFiles(checkout) : '';
   const candidates = commits.filter((commit) => commit.id !== starter && isOwn(commit));
   const open = await excludePlainMerges(checkout, candidates);
-  const sentRefs = isHostEmpty ? [] : await createRemoteRefArguments(host);
+  const sentRefs = isHostEmpty ? [] : hostRefs;
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
   const later = getIds(open.filter((commit) => !isInitial(commit)));
@@ -180,9 +166,9 @@ export async function findUnpushedUserCommits(
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
   const hostState = { isHostEmpty, otherRemote };
   const toOwn = ({ id, subject }: LoggedCommit, isRemoved = false) => ({ id, subject, isRemoved });
-  if (!checks) return { ...nothing, commits: own.map((commit) => toOwn(commit)), ...hostState };
+  if (!checks) return { branch, commits: own.map((commit) => toOwn(commit)), ...hostState };
 
-  const userBranch = findUserBranch(host.bases, checkout, nothing.branch);
+  const userBranch = findUserBranch(host.bases, checkout, branch);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
   const withFiles = others.flatMap((commit) => {
@@ -191,4 +177,32 @@ export async function findUnpushedUserCommits(
   });
   const withState = own.map((commit) => toOwn(commit, removed.has(commit)));
   return { ...place, ...hostState, commits: [...withState, ...withFiles] };
+}
+
+/** Finds the user's own commits that a push would send to the git host for the first time. */
+export async function findUnpushedUserCommits(
+  checkout: string,
+  usesPushRemoteOfBranch = false,
+  updatesRemoteBranches = false,
+): Promise<UserCommits> {
+  const { branch: currentBranch, commit } = await readHead(checkout);
+  const branch = currentBranch ?? '';
+  if (!commit) return { branch, commits: [] };
+  const host = await findRemotesAndBaseBranches(checkout, usesPushRemoteOfBranch ? branch : '');
+  if (updatesRemoteBranches && isChatWorktree(checkout) && !host.isOnVostrelGit) {
+    await updateRemoteBranches(host, { findMainBranch: () => detectDefaultBranch(checkout) });
+  }
+  const findMissingFrom = (hostRefs: readonly string[]) =>
+    findUserCommitsMissingFrom(hostRefs, checkout, { branch, commit }, host);
+  const userBranch = findUserBranch(host.bases, checkout, branch);
+  const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
+  const mayBeLost = await mayHaveLostCommit(getCommonGitFolder(checkout), userBranch, first);
+  // Commits that the user has removed only count as pushed on these branches. Others may be backups.
+  const missing = mayBeLost ? await findMissingFrom(await findHostRefsOfChat(host, branch)) : null;
+  if (missing?.commits.length === 0) return missing;
+  const unpushed = await findMissingFrom(await createRemoteRefArguments(host));
+  if (!missing?.commits.some(({ isRemoved }) => isRemoved)) return unpushed;
+  const unpushedIds = new Set(getIds(unpushed.commits));
+  const commits = missing.commits.filter(({ id, isRemoved }) => isRemoved || unpushedIds.has(id));
+  return { ...missing, commits };
 }

@@ -10,11 +10,10 @@ import {
   returnOnGitError,
   runGit,
 } from '../../../../../../base/node/git';
-import { createRemoteRefArguments, getRemoteTrackingRefs } from '../../publishing/remote-branches';
+import { createRemoteRefArguments } from '../../publishing/remote-branches';
 import { hasUncommittedChangesMadeByChat } from '../../publishing/submodule-changes';
-import { findUserBranch } from '../branch-base';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
-import { detectDefaultBranch } from '../default-branch';
+import { findHostRefsOfChat } from '../default-branch';
 import { findRemotesAndBaseBranches } from '../git-host';
 import { readPathsFromGitOutput } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
@@ -303,14 +302,12 @@ export async function createPushedFileCheck(
   const first = await readChatStartCommit(chatWorktree);
   const { branch } = await readHead(chatWorktree);
   const host = await findRemotesAndBaseBranches(chatWorktree);
-  const main = host.bases.ofRepository ?? (await detectDefaultBranch(chatWorktree));
-  const base = findUserBranch(host.bases, chatWorktree, branch ?? '');
   const listNew = (refs: readonly string[]) =>
     listCommits(chatWorktree, ...refs, ...(first ? [`^${first}`] : []));
   const pushed = new Set(await listNew(await createRemoteRefArguments(host)));
   for (const { id } of (await readReflogsOfChatBranches(chatWorktree)).made) pushed.delete(id);
   const checkedOut = await listNew(['main-worktree/HEAD']);
-  const onTargets = await listNew(await getRemoteTrackingRefs(host, [branch, base, main]));
+  const onTargets = await listNew(await findHostRefsOfChat(host, branch));
   const counted = new Set([...checkedOut.filter((id) => pushed.has(id)), ...onTargets]);
   const changes = await listCommitChanges(chatWorktree, [...counted]);
   const [keys, newestVersions] = await runWithoutBlockingEventLoop(indexChanges(changes));

@@ -29,3 +29,16 @@ export async function readCommitLog(
     return { id, parents, author, time: Number(time), subject: subject.join('\t') };
   });
 }
+
+/** Returns those of the `commits` that `tips` contain. `commits` must list parents after their children. */
+export function getHistory(
+  tips: readonly string[],
+  commits: readonly LoggedCommit[],
+): LoggedCommit[] {
+  const reachable = new Set(tips);
+  return commits.filter(({ id, parents }) => {
+    if (!reachable.has(id)) return false;
+    for (const parent of parents) reachable.add(parent);
+    return true;
+  });
+}

@@ -1,5 +1,10 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
+import {
+  findGitFolder,
+  getProjectFolderOfWorktree,
+  hasGitEntry,
+} from '../../../../../../base/node/git';
 
 export interface LinkedWorktree {
   path: string;
@@ -13,6 +18,14 @@ function readIfThere(file: string): string {
   } catch {
     return '';
   }
+}
+
+/** Returns the git folder that all worktrees of the repository share, even if this worktree no longer exists. */
+export function getCommonGitFolder(worktree: string): string {
+  const checkout = [worktree, getProjectFolderOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
+  const gitFolder = findGitFolder(checkout) ?? join(worktree, '.git');
+  const parent = dirname(gitFolder);
+  return basename(parent) === 'worktrees' ? dirname(parent) : gitFolder;
 }
 
 /** Lists the linked worktrees that a repository knows, including those whose folders are missing. */
