@@ -118,7 +118,7 @@ export async function rebaseWithoutCommitsRemovedByUser(
     console.warn(`Could not rebase ${worktree} to remove commits:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getCommandToDropCommits(branch, lastRemoved);
-    const instruction = `I removed these commits from ${branch}: ${subjects}. Remove them from this chat’s branch, too: run ${command} and resolve any conflicts. Then reapply any changes made in merge commits that were lost in the rebase.`;
+    const instruction = `I removed these commits from ${branch}: ${subjects}. Remove them from this chat’s branch, too: run ${command}. If there are conflicts, resolve them without restoring anything that these commits added. Then reapply any changes made in merge commits that were lost in the rebase.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }
