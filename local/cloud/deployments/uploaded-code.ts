@@ -13,6 +13,8 @@ const PROGRAMS = ['*js', '*ts', '*.py', '*.rb', '*.php', '*.go', '*.sh', '*packa
 const EXTENSION_LIST = /\[(?:\s*["'`]\.\w+["'`],?)+\s*\]/g;
 /** Matches the fixed beginning of a file name in code: `backup-` in `backup-${date}.sql`, but nothing in `${date}.sql`. */
 const FIXED_BEGINNING = /^[a-z\d*][\w.*-]*(?=[$%{]|$)/;
+/** Matches the beginning of a variable extension: `.${format}` in JavaScript, or `.{format}` in Python. */
+const VARIABLE_EXTENSION = String.raw`\.\$?\{[a-z]`;
 
 /** Finds the code files that an app has saved in its folder: those that are neither committed nor built. */
 export async function findSavedCode(
@@ -35,8 +37,8 @@ export async function findSavedCode(
 
 /**
  * Returns whether a file that the app has saved is code from a visitor. It may be a copy instead if one of the app's
- * own files has the same name. It may also be a backup if a committed program contains the file's extension, unless all
- * names with this extension begin differently.
+ * own files has the same name. It may also be a backup if a committed program contains a name with the same or a
+ * variable extension, unless all these names begin differently.
  */
 export async function isUploadedCode(
   appFolder: string,
@@ -47,13 +49,14 @@ export async function isUploadedCode(
   const name = basename(path).toLowerCase();
   if ([...ownFiles].some((file) => basename(file).toLowerCase() === name)) return false;
   const extension = extname(name);
-  const args = ['grep', '--no-color', '-hiIF', '-e', extension, '--', ...PROGRAMS];
+  const searched = [extension, '.${', '.{'].flatMap((text) => ['-e', text]);
+  const args = ['grep', '--no-color', '-hiIF', ...searched, '--', ...PROGRAMS];
   const { code, stdout, spawnError } = await runCommand(getGitExecutablePath(), args, appFolder);
   // Exit code 1 means that git has found nothing. If git fails, the file stays private.
   if (code > 1 || spawnError !== undefined) return false;
   const text = stdout.toLowerCase().replace(EXTENSION_LIST, '');
-  const names =
-    text.match(new RegExp(`(?<![\\w.*$%{}-])[\\w.*$%{}-]*\\${extension}\\b`, 'g')) ?? [];
+  const ending = `(?:\\${extension}\\b|${VARIABLE_EXTENSION})`;
+  const names = text.match(new RegExp(`(?<![\\w.*$%{}-])[\\w.*$%{}-]*${ending}`, 'g')) ?? [];
   return names.every((written) => {
     const [beginning] = FIXED_BEGINNING.exec(written) ?? [];
     return beginning !== undefined && !name.startsWith(beginning);
