@@ -115,20 +115,16 @@ it.each([
   },
 );
 
-it('a published app can send its data from other addresses, and the code files that visitors have uploaded', async () => {
-  const server = `const { mkdirSync, readFileSync, writeFileSync } = require('node:fs');
-    mkdirSync('uploads');
-    for (const name of JSON.parse(readFileSync('data/names.json'))) {
-      writeFileSync('uploads/' + name, 'app = Flask(__name__)');
-    }
+it('a published app can send its data from other addresses, but not its code or backups', async () => {
+  const server = `const { readFileSync, writeFileSync } = require('node:fs');
+    readFileSync('data/names.json');
     writeFileSync('today.py', 'print(1)');
     writeFileSync('dump.sql', '${SECRET}');
     const date = '2000-01-01';
     writeFileSync(\`backup-\${date}.sql\`, '${SECRET}');
     require('node:child_process').execSync('sh save.sh');
     require('node:http').createServer(({ url }, response) => {
-      if (url.startsWith('/save/')) writeFileSync(url.replace('/save', 'uploads'), 'let a');
-      response.end(readFileSync('.' + url.replace('/save', '/uploads').replace('/content', '/data')));
+      response.end(readFileSync('.' + url.replace('/content', '/data')));
     }).listen(process.env.PORT, process.env.HOST);`;
   const ask = await openSite({
     'package.json': '{"scripts":{"start":"git init --quiet && git add --all && node server.js"}}',
@@ -138,16 +134,10 @@ it('a published app can send its data from other addresses, and the code files t
     'bot.py': SECRET,
     'copy.py.bak': SECRET,
     'public/notes.sql': SECRET,
-    'data/names.json': '["homework.py","query.sql","page.rb"]',
+    'data/names.json': '["Ada"]',
   });
   expect(await ask('content/names.json')).toMatchObject({ status: 200 });
   expect(await ask('today.py')).toEqual({ status: 200, text: 'print(1)' });
-  await ask('save/game.ts');
-  expect(await ask('uploads/game.ts')).toEqual({ status: 200, text: 'let a' });
-  for (const name of ['homework.py', 'query.sql', 'page.rb']) {
-    const found = { status: 200, text: 'app = Flask(__name__)' };
-    expect([name, await ask(`uploads/${name}`)]).toEqual([name, found]);
-  }
   const backups = ['dump.sql', 'night.sql', 'backup-2000-01-01.sql'];
   for (const path of ['data/names.json', 'bot.py', 'copy.py.bak', 'public/notes.sql', ...backups]) {
     expect([path, (await ask(path)).status]).toEqual([path, 404]);
@@ -181,8 +171,6 @@ it('visitors can’t open private files if the server is deep inside the folder 
       writeFileSync(\`\${DB_NAME}-\${day}.sql\`, '${SECRET}');
       cpSync('prisma', 'copy', { recursive: true });
       readFileSync(__dirname + '/../../data/users.json');
-      const accepted = ['.py', '.sql'];
-      writeFileSync('homework' + accepted[0], 'print()');
       require('node:http').createServer(({ url }, response) => {
         const { pathname, searchParams } = new URL(url, 'http://app');
         const path = [searchParams.get('folder'), searchParams.get('name')].join('/');
@@ -195,7 +183,6 @@ it('visitors can’t open private files if the server is deep inside the folder 
     'packages/api/prod.env': SECRET,
   });
   expect(await ask('file?folder=exports&name=orders.csv')).toEqual({ status: 200, text: 'Lamp' });
-  expect(await ask('homework.py')).toEqual({ status: 200, text: 'print()' });
   const files = ['data/users.json', 'prisma/seed.py', 'copy/seed.py', 'schema.sql', 'prod.env'];
   const parameters = ['file?folder=data&name=users.json', 'file?name=users.json&folder=data'];
   for (const path of [...files, ...parameters, 'shop-2027-01-01.sql']) {

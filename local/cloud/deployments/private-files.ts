@@ -7,7 +7,7 @@ import { isServerProgram } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { isOwnAddress, PUBLIC_FOLDER, toComparable } from './own-addresses';
 import { readOriginalFiles } from './saved-files';
-import { findSavedCode, isUploadedCode, UPLOADABLE } from './uploaded-code';
+import { createUploadRecord, UPLOADABLE } from './uploaded-code';
 
 /** Matches names such as `.git`, `.env` or `prod.env`, but not `.well-known`, which browsers request. */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))|\.env$/i;
@@ -64,6 +64,7 @@ export function createVisitorAccessRules(
   startScript = '',
 ) {
   const started = startScript.split(/[\s;&|'"=]+/).map(normalize);
+  const uploads = createUploadRecord(appFolder);
 
   async function read(path: string): Promise<string> {
     const file = join(appFolder, path);
@@ -77,7 +78,7 @@ export function createVisitorAccessRules(
 
   const serverParts = (async () => {
     const files = new Set(await listFiles(appFolder));
-    for (const path of await findSavedCode(appFolder, isBuiltFile)) files.delete(path);
+    for (const path of await uploads.find()) files.delete(path);
     const servers = new Set<string>();
     await mapWithConcurrency(READ_AT_ONCE, [...files], async (path) => {
       const isProgram = started.includes(path) || TEMPLATE.test(path) || PROGRAM.test(path);
@@ -134,9 +135,7 @@ export function createVisitorAccessRules(
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
     if (isSecret(path)) return true;
-    const { files, code, names } = await serverParts;
-    const isNew = startScript && !files.has(path) && !files.has(fullPath);
-    if (isNew && (await isUploadedCode(appFolder, path, files))) return false;
+    const { code, names } = await serverParts;
     if (PROGRAM.test(path)) return true;
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const isData = DATA.test(path) && names.has(getName(path)) && !(await isForBrowsers(path));
@@ -157,17 +156,19 @@ export function createVisitorAccessRules(
     const paths = (await listFiles(appFolder)).filter((path) => address.includes(getName(path)));
     const found = paths.map(async (path) => {
       const hasOwnAddress = isOwnAddress(address, path, servedFolders);
-      // Data and unused code are private only at their own addresses.
+      // Data and unused code are private only at their own addresses. Uploaded code is public.
       const isShareable = DATA.test(path) || (UPLOADABLE.test(path) && !code.has(path));
       const isWithheld = await isPrivate(path);
-      if (isWithheld && isShareable && !hasOwnAddress && !isSecret(path)) return [];
+      const isAllowed =
+        (isShareable && !hasOwnAddress) || (isWithheld && (await uploads.has(path)));
+      if (isWithheld && isAllowed && !isSecret(path)) return [];
       const isClosed = HIDDEN_PATH.test(path) || (hasOwnAddress && /\.[cm]?[jt]sx?$/.test(path));
       return { path: join(appFolder, path), name: getName(path), isPrivate: isWithheld, isClosed };
     });
     return (await Promise.all(found)).flat();
   }
 
-  return { isPrivate, findFiles };
+  return { isPrivate, findFiles, recordUploads: uploads.add };
 }
 
 export type VisitorAccessRules = ReturnType<typeof createVisitorAccessRules>;

@@ -113,6 +113,7 @@ async function startApp(
     end: app.end,
     async answer(request, response) {
       const check = await createResponseLeakCheck(request.url ?? '/', privateFiles);
+      void privateFiles.recordUploads(request);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>

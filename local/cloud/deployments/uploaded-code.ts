@@ -1,64 +1,70 @@
-import { basename, extname } from 'node:path';
-import { runCommand } from '../../../base/node/git';
-import type { ProjectFiles } from '../../../base/node/project/project-files';
-import { getGitExecutablePath } from '../git-host/host-git';
+import { createHash } from 'node:crypto';
+import { appendFile, readFile } from 'node:fs/promises';
+import type { IncomingMessage } from 'node:http';
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { getSha256OfFile } from '../../../base/node/file-digest';
+import { pathExists } from '../../../base/node/path-exists';
 import { listFilesWithGit } from './saved-files';
 
 /** Matches code that visitors may upload. JavaScript is missing, because the app may have compiled it when it started. */
 export const UPLOADABLE = /\.(?:sql|py|rb|pl|php|[cm]?ts|go|java|cs|rs|kt)$/i;
-
-/** The committed programs that may write backups. */
-const PROGRAMS = ['*js', '*ts', '*.py', '*.rb', '*.php', '*.go', '*.sh', '*package.json'];
-/** Matches lists of the extensions that an app accepts, such as `['.py', '.sql']`. */
-const EXTENSION_LIST = /\[(?:\s*["'`]\.\w+["'`],?)+\s*\]/g;
-/** Matches the fixed beginning of a file name in code: `backup-` in `backup-${date}.sql`, but nothing in `${date}.sql`. */
-const FIXED_BEGINNING = /^[a-z\d*][\w.*-]*(?=[$%{]|$)/;
-/** Matches the beginning of a variable extension: `.${format}` in JavaScript, or `.{format}` in Python. */
-const VARIABLE_EXTENSION = String.raw`\.\$?\{[a-z]`;
-
-/** Finds the code files that an app has saved in its folder: those that are neither committed nor built. */
-export async function findSavedCode(
-  appFolder: string,
-  isBuiltFile: ProjectFiles['has'],
-): Promise<string[]> {
-  const savedCode: string[] = [];
-  // If git fails, no file counts as saved by the app, so that visitors can't read committed code.
-  const uncommittedFiles = await listFilesWithGit(
-    appFolder,
-    'ls-files',
-    '--others',
-    '--exclude=node_modules',
-  ).catch(() => []);
-  for (const path of uncommittedFiles) {
-    if (UPLOADABLE.test(path) && !(await isBuiltFile(path))) savedCode.push(path);
-  }
-  return savedCode;
-}
+/** The maximum size of the forms that are searched for code, in bytes. Larger ones usually contain photos or videos. */
+const MAX_FORM_BYTES = 16 * 1024 * 1024;
 
 /**
- * Returns whether a file that the app has saved is code from a visitor. It may be a copy instead if one of the app's
- * own files has the same name. It may also be a backup if a committed program contains a name with the same or a
- * variable extension, unless all these names begin differently.
+ * Records which code files visitors upload to an app, so that they can be opened again. All other code that the app saves
+ * may be a backup. The record consists of hashes, because apps rename and move uploaded files.
  */
-export async function isUploadedCode(
-  appFolder: string,
-  path: string,
-  ownFiles: ReadonlySet<string>,
-): Promise<boolean> {
-  if (!UPLOADABLE.test(path)) return false;
-  const name = basename(path).toLowerCase();
-  if ([...ownFiles].some((file) => basename(file).toLowerCase() === name)) return false;
-  const extension = extname(name);
-  const searched = [extension, '.${', '.{'].flatMap((text) => ['-e', text]);
-  const args = ['grep', '--no-color', '-hiIF', ...searched, '--', ...PROGRAMS];
-  const { code, stdout, spawnError } = await runCommand(getGitExecutablePath(), args, appFolder);
-  // Exit code 1 means that git has found nothing. If git fails, the file stays private.
-  if (code > 1 || spawnError !== undefined) return false;
-  const text = stdout.toLowerCase().replace(EXTENSION_LIST, '');
-  const ending = `(?:\\${extension}\\b|${VARIABLE_EXTENSION})`;
-  const names = text.match(new RegExp(`(?<![\\w.*$%{}-])[\\w.*$%{}-]*${ending}`, 'g')) ?? [];
-  return names.every((written) => {
-    const [beginning] = FIXED_BEGINNING.exec(written) ?? [];
-    return beginning !== undefined && !name.startsWith(beginning);
-  });
+export function createUploadRecord(appFolder: string) {
+  // The record is in `.git`, so that the app doesn't find it, and visitors can't read it.
+  const recordFile = join(appFolder, '.git/uploaded-code');
+  let recorded = Promise.resolve();
+
+  async function recordCode(body: Buffer, contentType: string): Promise<void> {
+    const form = await new Response(body, { headers: { 'Content-Type': contentType } }).formData();
+    for (const file of form.values()) {
+      if (typeof file === 'string' || !UPLOADABLE.test(file.name)) continue;
+      const hash = createHash('sha256').update(Buffer.from(await file.arrayBuffer()));
+      await appendFile(recordFile, `${hash.digest('hex')}\n`);
+    }
+  }
+
+  /** Returns whether a file has the same content as code that a visitor has uploaded. */
+  async function has(path: string): Promise<boolean> {
+    if (!UPLOADABLE.test(path)) return false;
+    await recorded;
+    try {
+      const hashes = await readFile(recordFile, 'utf8');
+      return hashes.includes(await getSha256OfFile(join(appFolder, path)));
+    } catch {
+      return false;
+    }
+  }
+
+  return {
+    /** Records the code in a request. Call this right before forwarding the request, so that no data is lost. */
+    async add(request: IncomingMessage): Promise<void> {
+      const { 'content-type': contentType = '', 'content-length': length } = request.headers;
+      if (!contentType.startsWith('multipart/') || !(Number(length) <= MAX_FORM_BYTES)) return;
+      const body = await buffer(request.pipe(new PassThrough()));
+      recorded = recorded
+        .then(() => recordCode(body, contentType))
+        .catch((error) => console.error('[deployments] an upload could not be recorded', error));
+    },
+
+    has,
+
+    /** Finds the uploaded files. Committed files don't count, even if a visitor has uploaded the same code. */
+    async find(): Promise<string[]> {
+      if (!(await pathExists(recordFile))) return [];
+      const args = ['ls-files', '--others', '--exclude=node_modules'];
+      const uploads: string[] = [];
+      for (const path of await listFilesWithGit(appFolder, ...args).catch(() => [])) {
+        if (await has(path)) uploads.push(path);
+      }
+      return uploads;
+    },
+  };
 }
