@@ -3,7 +3,7 @@ import { appendFile, readFile } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
+import { arrayBuffer } from 'node:stream/consumers';
 import { getSha256OfFile } from '../../../base/node/file-digest';
 import { pathExists } from '../../../base/node/path-exists';
 import { listFilesWithGit } from './saved-files';
@@ -22,7 +22,7 @@ export function createUploadRecord(appFolder: string) {
   const recordFile = join(appFolder, '.git/uploaded-code');
   let recorded = Promise.resolve();
 
-  async function recordCode(body: Buffer, contentType: string): Promise<void> {
+  async function recordCode(body: ArrayBuffer, contentType: string): Promise<void> {
     const form = await new Response(body, { headers: { 'Content-Type': contentType } }).formData();
     for (const file of form.values()) {
       if (typeof file === 'string' || !UPLOADABLE.test(file.name)) continue;
@@ -48,7 +48,7 @@ export function createUploadRecord(appFolder: string) {
     async add(request: IncomingMessage): Promise<void> {
       const { 'content-type': contentType = '', 'content-length': length } = request.headers;
       if (!contentType.startsWith('multipart/') || !(Number(length) <= MAX_FORM_BYTES)) return;
-      const body = await buffer(request.pipe(new PassThrough()));
+      const body = await arrayBuffer(request.pipe(new PassThrough()));
       recorded = recorded
         .then(() => recordCode(body, contentType))
         .catch((error) => console.error('[deployments] an upload could not be recorded', error));
