@@ -44,7 +44,7 @@ export function usePushToGitHub(inputs: PushToGitHubInputs) {
     isGitHubSyncInFlight(project.id),
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
-  const { ask: askAboutOwnFiles, dialog } = useAskToCommitUserChanges();
+  const { ask: askAboutFiles, dialog } = useAskToCommitUserChanges();
   /** The number of the latest sync request, so that results of earlier ones can be ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -84,21 +84,18 @@ export function usePushToGitHub(inputs: PushToGitHubInputs) {
         ...options,
       });
       if (!isCurrent()) return;
-      if (!response.success && response.uncommittedFiles) {
-        release();
-        const answer = await askAboutOwnFiles(response);
-        if (!answer || !isCurrent()) return;
-        await sync({ ...options, includesUncommittedFiles: answer.takesAlong });
-        return;
-      }
-      if (!response.success && response.ownFiles) {
+      if (!response.success && (response.uncommittedFiles || response.ownFiles)) {
         // Allows agents to work in the project again before the user is asked, so that they don't have to wait for the
         // answer.
         release();
-        const { ownCommits } = response;
-        const ownFiles = await askAboutOwnFiles(response);
-        if (!ownFiles || !isCurrent()) return;
-        await sync({ ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) });
+        const answer = await askAboutFiles(response);
+        if (!answer || !isCurrent()) return;
+        await sync({
+          ...options,
+          ...(response.uncommittedFiles
+            ? { includesUncommittedFiles: answer.takesAlong }
+            : { ownFiles: answer, ...(response.ownCommits && { sendsOwnCommits: true }) }),
+        });
         return;
       }
       const notice = createGitHubSyncNotice(response, remedies());

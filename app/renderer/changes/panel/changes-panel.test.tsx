@@ -239,8 +239,11 @@ async function open(conversation: Conversation | null = null) {
   return { git, write, lose, show, runGitAction, change };
 }
 
-it('shows files with merge conflicts, and does not commit them', async () => {
-  const { git, write, show, runGitAction } = await open();
+/** Creates a conflict in `a.txt` by merging or rebasing two branches. */
+async function createConflict(
+  { git, write }: Pick<Awaited<ReturnType<typeof open>>, 'git' | 'write'>,
+  command: 'merge' | 'rebase',
+) {
   const commit = async (text: string) => {
     await write('a.txt', `${text}\n`);
     await git('add', '.');
@@ -251,7 +254,12 @@ it('shows files with merge conflicts, and does not commit them', async () => {
   await commit('theirs');
   await git('checkout', '-q', 'main');
   await commit('ours');
-  await git('merge', 'theirs').catch(() => {});
+  await expect(git(command, 'theirs')).rejects.toThrow();
+}
+
+it('shows files with merge conflicts, and does not commit them', async () => {
+  const { git, write, show, runGitAction } = await open();
+  await createConflict({ git, write }, 'merge');
   show();
   await screen.findByText('1 file has merge conflicts');
   await screen.findByText('++<<<<<<< HEAD');
@@ -286,17 +294,7 @@ it('gives no reason for the disabled commit button while the commit is running',
 
 it('shows changed and resolved files during a rebase, although no branch is checked out', async () => {
   const { git, write, show, change } = await open();
-  const commit = async (text: string) => {
-    await write('a.txt', `${text}\n`);
-    await git('add', '.');
-    await git('commit', '-qm', text);
-  };
-  await commit('base');
-  await git('checkout', '-qb', 'theirs');
-  await commit('theirs');
-  await git('checkout', '-q', 'main');
-  await commit('ours');
-  await git('rebase', 'theirs').catch(() => {});
+  await createConflict({ git, write }, 'rebase');
   show();
   change({ publishState: null, git: null });
   await screen.findByText('1 conflict');

@@ -145,9 +145,9 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       if (!result) break;
       currentConsent = { ...currentConsent, ...result.consent };
       if (isCommit && result.hasCommitted) setMessage('');
-      // If the user has left out all files, nothing was committed, so only the result of the push matters.
-      const hasCommitted = currentConsent.includesUncommittedFiles !== false;
-      shownResult = result.ok && shownResult && hasCommitted ? shownResult : result;
+      // If the user wants to push only existing commits, nothing was committed, so only the result of the push matters.
+      const pushesOnlyCommits = currentConsent.includesUncommittedFiles === false;
+      shownResult = result.ok && shownResult && !pushesOnlyCommits ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;
     }
