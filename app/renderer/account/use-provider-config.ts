@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import { getRetryInterval, isFailing } from '../services/cloud/account-query-client';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
@@ -7,6 +7,7 @@ import {
   type CredentialReadiness,
   providerAvailabilityFromConfig,
 } from '../services/cloud/credentials/provider-configuration';
+import { useRefetchOnFocus } from '../services/cloud/use-refetch-on-focus';
 import { useOptionalUserPreferences } from './preferences/user-preferences';
 
 interface ProviderConfig {
@@ -49,12 +50,7 @@ export function useProviderConfig() {
       getRetryInterval(current) || getRefreshInterval(current.state.data),
   });
   const { data, error, isFetching, refetch } = query;
-  useEffect(() => {
-    // Doesn't cancel a running request, because several components call this at the same time.
-    const read = () => void refetch({ cancelRefetch: false });
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
-  }, [refetch]);
+  useRefetchOnFocus(refetch);
 
   const enabled_model_ids = useOptionalUserPreferences()?.preferences.enabled_model_ids;
   const known = data?.availableProviders ?? UNKNOWN;

@@ -3,6 +3,7 @@ import { useEffect, useMemo } from 'react';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { useRefetchOnFocus } from '../../services/cloud/use-refetch-on-focus';
 import { onHostActionsAvailable } from '../../services/platform/main-process';
 import {
   addPullRequestSummaries,
@@ -10,7 +11,6 @@ import {
   type LinkedPullRequest,
 } from './linked-pull-requests';
 import { getFailureRetryInterval } from './use-pull-request';
-import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
 const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";

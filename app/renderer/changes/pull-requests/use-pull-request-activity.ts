@@ -3,10 +3,10 @@ import { useEffect, useRef } from 'react';
 import { succeeds } from '../../../../base/common/succeeds';
 import { pullRequestActivityApi } from '../../pull-requests/pull-request-activity-api';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { useRefetchOnFocus } from '../../services/cloud/use-refetch-on-focus';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { getFailureRetryInterval, type PullRequestPlace } from './use-pull-request';
-import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 interface Authored {
   author: string;

@@ -6,9 +6,9 @@ import type {
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
+import { useRefetchOnFocus } from '../../services/cloud/use-refetch-on-focus';
 import { timeChangesLoad } from '../lists/changes-performance';
 import { type PullRequestState, parsePullRequestState } from './linked-pull-requests';
-import { useRefetchOnFocus } from './use-refetch-on-focus';
 
 export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, 'state'> {
   state: PullRequestState;

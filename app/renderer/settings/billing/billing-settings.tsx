@@ -4,6 +4,7 @@ import { useBillingSummary, useManagedCredits } from '../../account/billing/use-
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
+import { useRefetchOnFocus } from '../../services/cloud/use-refetch-on-focus';
 import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
@@ -46,11 +47,7 @@ function useFreshBilling() {
       .refreshPreferences({ background: true })
       .catch(() => {});
   }, [summary, latest]);
-  useEffect(() => {
-    const read = () => void refetch({ cancelRefetch: false });
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
-  }, [refetch]);
+  useRefetchOnFocus(refetch);
   return { billing, credits };
 }
 

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { useEffect } from 'react';
+import { useRefetchOnFocus } from '../../services/cloud/use-refetch-on-focus';
 import { getCodeBackupsApi } from '../../services/platform/main-process';
 
 const NOT_LOADED = 'Could not load code backup settings.';
@@ -26,12 +26,7 @@ export function useCodeBackupStatus(isSectionOpen: boolean, mayRefresh: boolean)
     staleTime: 0,
     refetchInterval: false,
   });
-  useEffect(() => {
-    if (!canRead) return;
-    const read = () => void refetch({ cancelRefetch: false });
-    window.addEventListener('focus', read);
-    return () => window.removeEventListener('focus', read);
-  }, [canRead, refetch]);
+  useRefetchOnFocus(refetch, canRead);
   return {
     isOffered,
     status: data,
