@@ -1,7 +1,6 @@
 import { once } from 'node:events';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { expect, it, vi } from 'vitest';
+import { collectGarbage } from '../../tests/collect-garbage';
 import { createSignalWithTimeout, withAbortSignal, withDeadline } from './deadline';
 
 const never = () => new Promise<never>(() => {});
@@ -42,9 +41,6 @@ it('withDeadline returns a result that arrives in time, but rejects if the paren
 
 it('createSignalWithTimeout returns a signal that aborts even after a garbage collection', async () => {
   const signal = createSignalWithTimeout(new AbortController().signal, 100);
-  setFlagsFromString('--expose-gc');
-  // A new task, because objects that were created in the current one aren't collected yet.
-  await new Promise((resolve) => setImmediate(resolve));
-  runInNewContext('gc')();
+  await collectGarbage();
   if (!signal.aborted) await once(signal, 'abort');
 });

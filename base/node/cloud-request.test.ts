@@ -2,10 +2,9 @@ import { once } from 'node:events';
 import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
 import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
+import { collectGarbage } from '../../tests/collect-garbage';
 import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
 import { sendToCloud } from './cloud-request';
 
@@ -76,9 +75,7 @@ it("a request's time limit also applies while the response's body is read, even 
   const read = async () => {
     const response = await sendToCloud(address, '/', { timeoutMs: 500, signal });
     const text = response.text();
-    setFlagsFromString('--expose-gc');
-    await nextTurn();
-    runInNewContext('gc')();
+    await collectGarbage();
     return text;
   };
   await expect(read()).rejects.toMatchObject({ name: 'TimeoutError' });
