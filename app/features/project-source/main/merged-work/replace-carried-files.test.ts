@@ -104,13 +104,13 @@ it.each([
     const replaced = await fastForwardProjectFolder(folder, merged);
     expect([await read('page'), await git('status', '--porcelain')]).toEqual(['done', '']);
     expect(replaced).toMatchObject([{ names: ['page'], isStaged: true }]);
-    expect(await git('show', `${replaced?.[0]?.commit}:page`)).toBe('the good version');
+    expect(await git('show', `${replaced[0]?.commit}:page`)).toBe('the good version');
 
     // The second backup has the same files on disk, but another staged version.
     await git('reset', '-q', '--hard', 'HEAD^');
     await stageThenWrite('an even better version');
     const replacedLater = await fastForwardProjectFolder(folder, merged);
-    expect(await git('show', `${replacedLater?.[0]?.commit}:page`)).toBe('an even better version');
+    expect(await git('show', `${replacedLater[0]?.commit}:page`)).toBe('an even better version');
   },
 );
 
@@ -119,7 +119,7 @@ it('fastForwardProjectFolder names the files of which it has replaced only the s
   await git('add', 'other');
   await write('other', 'old');
   const merged = await merge(await beginChat(), { page: 'done', other: 'done' });
-  const replaced = (await fastForwardProjectFolder(folder, merged)) ?? [];
+  const replaced = await fastForwardProjectFolder(folder, merged);
   expect(replaced).toMatchObject([{ names: ['page'] }, { names: ['other'], isStaged: true }]);
   const texts = replaced.map(({ commit, names }) => git('show', `${commit}:${names[0]}`));
   expect(await Promise.all(texts)).toEqual(['begun', 'the good version']);

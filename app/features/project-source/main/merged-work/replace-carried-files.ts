@@ -250,13 +250,13 @@ async function checkOutMergedFiles(
 
 /**
  * Fast-forwards a folder to a merged commit. Overwrites uncommitted files whose changes have already been merged, and
- * returns these files. Lists replaced staged versions separately, because another commit contains them. Returns null if
- * nothing was replaced. Throws an error if other changes would be lost.
+ * returns these files. Lists replaced staged versions separately, because another commit contains them. Throws an error
+ * if other changes would be lost.
  */
 export async function fastForwardProjectFolder(
   projectFolder: string,
   mergedCommit: string,
-): Promise<ReplacedUserFiles[] | null> {
+): Promise<ReplacedUserFiles[]> {
   await assertNoGitOperationInProgress(
     projectFolder,
     'a merge, rebase or similar operation is in progress there.',
@@ -310,7 +310,7 @@ export async function fastForwardProjectFolder(
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
-  if (!stash) return null;
+  if (!stash) return [];
   const replacedFiles: ReplacedUserFiles[] = [];
   if (replacedNames.length > 0) {
     const hasSubmodule = replaced.some(([, version]) => isSubmodule(version));

@@ -31,8 +31,8 @@ import { updateSubmodules } from './update-submodules';
 
 /** The result of updating the project folder after a merge. */
 type ProjectFolderUpdate =
-  /** `replaced` names the user's files that were replaced by their merged versions. It is null if there are none. */
-  | { isUpdated: true; replaced: ReplacedUserFiles[] | null }
+  /** `replaced` names the user's files that were replaced by their merged versions. */
+  | { isUpdated: true; replaced: ReplacedUserFiles[] }
   /**
    * The reason and the next step are texts for the user. `lacksSubmodule` means that everything except a submodule was
    * updated.
@@ -49,12 +49,12 @@ const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isTemporaryWriteError(getErrorMessage(error));
 
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
-async function moveForward(folder: string, commit: string): Promise<ReplacedUserFiles[] | null> {
-  if (await contains(folder, 'HEAD', commit)) return null;
+async function moveForward(folder: string, commit: string): Promise<ReplacedUserFiles[]> {
+  if (await contains(folder, 'HEAD', commit)) return [];
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has unpushed commits.');
   try {
     await fastForward(folder, commit);
-    return null;
+    return [];
   } catch (error) {
     if (!mayWorkLater(error)) return fastForwardProjectFolder(folder, commit);
     await undoIncompleteMerge(folder, commit, getErrorMessage(error));
@@ -169,7 +169,7 @@ export async function updateProjectFolder(
         return fetchWithoutUpdating(repoRoot, remote, mergedBranch, currentBranch);
       }
 
-      let replaced: ReplacedUserFiles[] | null = null;
+      let replaced: ReplacedUserFiles[] = [];
       await fetchAndFastForward(repoRoot, remote, mergedBranch, async (root, commit) => {
         try {
           replaced = await moveForward(root, commit);
@@ -229,5 +229,5 @@ export function describeProjectFolderUpdate(
       : `Your project folder was not updated: ${update.reason}`;
     return `${mergeMessage} ${folderResult} ${update.nextStep}`;
   }
-  return [mergeMessage, ...(update.replaced ?? []).map(describeReplacedFiles)].join(' ');
+  return [mergeMessage, ...update.replaced.map(describeReplacedFiles)].join(' ');
 }
