@@ -236,8 +236,8 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
   }
 
   /**
-   * Called when a page could not be loaded. If it belongs to the preview, the user may have stopped the server in a
-   * terminal.
+   * Called when a page could not be loaded. If the page belongs to the preview, checks whether the server is still
+   * running, because the user may have stopped it in a terminal.
    */
   handleLoadFailure(workspaceId: string, url: string): void {
     const workspace = this.state.getWorkspace(workspaceId);

@@ -45,6 +45,11 @@ beforeEach(async () => {
   });
 });
 
+const WITHOUT_GITHUB_APP = {
+  generation: () => 0,
+  repositoryToken: async () => null,
+} as unknown as GitHubAccess;
+
 const addProject = (fullName?: string) => desktop.addProject(github, fullName);
 
 async function checkOut(name: string, origin?: string): Promise<string> {
@@ -91,10 +96,7 @@ describe('linking a project to a folder', () => {
   it('uses `gh` if no GitHub App is connected', async () => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
-    desktop.services.github = {
-      generation: () => 0,
-      repositoryToken: async () => null,
-    } as unknown as GitHubAccess;
+    desktop.services.github = WITHOUT_GITHUB_APP;
     github.isSignedIn = false;
     expect(await link(project, folder)).toEqual(refusal('You are not signed in to GitHub'));
     github.isSignedIn = true;
@@ -105,10 +107,7 @@ describe('linking a project to a folder', () => {
   it('asks for a GitHub account if there is neither a GitHub App nor `gh`', async () => {
     const folder = await checkOut('shop', github.originOf('ada/shop'));
     const project = await addProject('ada/shop');
-    desktop.services.github = {
-      generation: () => 0,
-      repositoryToken: async () => null,
-    } as unknown as GitHubAccess;
+    desktop.services.github = WITHOUT_GITHUB_APP;
     await provideGitAlone(searchPath);
     expect(await link(project, folder)).toEqual(refusal('Connect a GitHub account in Vostrel'));
   });
