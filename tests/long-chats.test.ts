@@ -21,9 +21,7 @@ beforeAll(async () => {
   for (let turn = 0; turn < TURNS; turn++) {
     const content = turn === 0 ? 'Prompt 0 is about zebras' : `Prompt ${turn}`;
     const id = `turn-${turn}`;
-    await window.call('POST', `/agents/conversation-actors/${chat}/commands`, {
-      command: { command_id: id, kind: 'send', content },
-    });
+    await sendPrompt(chat, id, content);
     if (turn === FAILED) fail(id);
     else runtime.report(chat, id, 1, 'completed', answer(turn));
     await runtime.next('turn.stored');
@@ -34,6 +32,13 @@ afterAll(async () => {
   runtime.close();
   await window.close();
 });
+
+/** Sends a prompt to a chat, and waits until the simulated agent runtime has received it. */
+async function sendPrompt(chatId: string, commandId: string, content: string) {
+  const command = { command_id: commandId, kind: 'send', content };
+  await window.call('POST', `/agents/conversation-actors/${chatId}/commands`, { command });
+  await runtime.next('turn.start');
+}
 
 function fail(commandId: string) {
   const error = {
@@ -123,10 +128,7 @@ it.each([
     ['second', 'Write about animals', textWith('walrus')],
     ['third', 'Thank you', textWith('end')],
   ] as const) {
-    await window.call('POST', `/agents/conversation-actors/${longChat}/commands`, {
-      command: { command_id: `${word}-${id}`, kind: 'send', content },
-    });
-    await runtime.next('turn.start');
+    await sendPrompt(longChat, `${word}-${id}`, content);
     runtime.report(longChat, `${word}-${id}`, 1, 'completed', answered);
     await runtime.next('turn.stored');
   }
@@ -148,9 +150,7 @@ it.each([
 it('search results and matches of “Find in chat” are scrolled into view in a long line of code', async () => {
   const { page } = window;
   const codeChat = await window.createProjectChat(DESK);
-  const command = { command_id: 'code', kind: 'send', content: 'Write code' };
-  await window.call('POST', `/agents/conversation-actors/${codeChat}/commands`, { command });
-  await runtime.next('turn.start');
+  await sendPrompt(codeChat, 'code', 'Write code');
   const line = `const aardvark = '${'-'.repeat(250)}'; // pangolin ${'-'.repeat(250)}`;
   runtime.report(codeChat, 'code', 1, 'completed', `\`\`\`ts\n${line}\n\`\`\``);
   await runtime.next('turn.stored');
@@ -199,9 +199,7 @@ it('the button “Scroll to bottom” ends a search for a message that no longer
 it('“Find in chat” expands the steps of an answer if they contain the text, and doesn’t scroll back to them if the user goes on to the next match', async () => {
   const { page } = window;
   const stepsChat = await window.createProjectChat(DESK);
-  const command = { command_id: 'steps', kind: 'send', content: 'Look around' };
-  await window.call('POST', `/agents/conversation-actors/${stepsChat}/commands`, { command });
-  await runtime.next('turn.start');
+  await sendPrompt(stepsChat, 'steps', 'Look around');
   const call = { tool_call_id: 'read', tool_name: 'read_file', status: 'completed' };
   const groups = [{ group_id: 'group', narration: 'I saw an ocelot.', tool_calls: [call] }];
   const trace = { kind: 'assistant_trace', scope: 'intermediate', order: 0, groups };
@@ -225,9 +223,7 @@ it('“Find in chat” expands the steps of an answer if they contain the text, 
   await openChat(`/chat/${stepsChat}`, 'I saw an ocelot.');
   report(2, 'completed');
   await page.locator('.turn-progress[data-open="false"]').waitFor();
-  const next = { command_id: 'next', kind: 'send', content: 'Go on' };
-  await window.call('POST', `/agents/conversation-actors/${stepsChat}/commands`, { command: next });
-  await runtime.next('turn.start');
+  await sendPrompt(stepsChat, 'next', 'Go on');
   runtime.report(stepsChat, 'next', 1, 'completed', `${answer(1).repeat(7)}\n\nOne more ocelot.`);
   await shown('One more ocelot.').waitFor();
 
