@@ -34,7 +34,7 @@ it('an agent publishes an app, asks for its environment variables, and repairs a
   );
   await panel.getByLabel('Value for GREETING_KEY').fill(SECRET, WAIT);
   expect(await findSeriousAccessibilityProblems(page, '.right-rail__slot')).toEqual([]);
-  // Uses another tool before sending the value, as someone would who looks up the next one.
+  // Opens another tool before sending the value, as a user might do to look something up.
   await press('Open side panel tab');
   await panel.getByRole('button', { name: /^Changes/ }).click(WAIT);
   await panel.getByRole('tab', { name: 'Publish' }).click(WAIT);

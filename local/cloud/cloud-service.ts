@@ -136,7 +136,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     );
   });
   leases.routes(app);
-  // All requests that use the database are tracked from here on.
+  // Tracks the requests to all routes below, because these use the database.
   const requests = createRequestTracker();
   app.use(requests.trackRequest);
   app.use(delayWritesWhileLocked(data.database));

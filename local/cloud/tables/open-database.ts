@@ -53,7 +53,7 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
   }
 }
 
-/** Returns false for a closed database. Reading `inTransaction` would end the whole process then. */
+/** Doesn't read `inTransaction` if the database is closed, because that would end the whole process. */
 const isInTransaction = (database: Database.Database): boolean =>
   database.open && database.inTransaction;
 

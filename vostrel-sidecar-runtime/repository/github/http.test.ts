@@ -28,7 +28,7 @@ describe('GitHubRepositoryHttp', () => {
     },
   );
 
-  it('reports a response about the protection of a branch that is cut off as incomplete', async () => {
+  it('reports that the response is incomplete if GitHub’s answer about a protected branch is cut off', async () => {
     const http = createGitHubClientWithResponses(() => new Response('[{"type":'));
     for (const reading of [http.branchRules('main', ''), http.classicProtection('main')]) {
       await expect(reading).rejects.toMatchObject({

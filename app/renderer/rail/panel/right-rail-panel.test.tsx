@@ -100,7 +100,7 @@ function showPanel(runs: object[]) {
   return { ...service, open };
 }
 
-it('the side panel keeps the values that the user has entered for a publish while another tool is shown', async () => {
+it('the side panel keeps the values that the user has entered for a deployment while another tool is shown', async () => {
   const { open } = showPanel([
     { ...RUN, status: 'building', input_state: 'required', input_names: ['MAIL_KEY', 'PAY_KEY'] },
   ]);

@@ -38,7 +38,7 @@ it.each([
   expect(parseLinkTarget(link)).toEqual(target);
 });
 
-it('a very long word with a dot is recognized as a file name with a line number only if it has one', () => {
+it('a very long word with a dot is recognized as a link to a line only if it ends with a line number', () => {
   const word = `a.${'b'.repeat(20_000)}`;
   expect([word, `${word}:12`].map(isFileNameWithLine)).toEqual([false, true]);
 });

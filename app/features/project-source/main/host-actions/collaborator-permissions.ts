@@ -156,7 +156,8 @@ export class CollaboratorPermissions {
     const pulled = operationName === 'git.pull' ? await fetchIncomingChanges(request, root) : null;
     const findEffects = async (): Promise<OperationEffects> => ({
       incomingChanges: pulled ?? (await this.findMerged(request, root)),
-      // The commits come first, because this asks the git host for its branches, which the check of the files uses.
+      // Lists the commits first, because this asks the git host which branches it has. The check of the files needs the
+      // answer, too.
       commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
       files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
     });

@@ -87,7 +87,7 @@ export class PreviewServer {
    */
   private lastUrl: string | null = null;
   private controller = new AbortController();
-  /** Until when the current start may wait for a slow page. */
+  /** The value of `performance.now()` until which the current start may wait for a slow page. */
   private slowPageDeadline = 0;
   /**
    * A counter that increases with each request to stop the server. Such a request cancels all starts that were

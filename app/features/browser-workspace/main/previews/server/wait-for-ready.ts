@@ -22,7 +22,7 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
-/** What happens if the server has accepted a request when the usual timeout ends, but hasn't answered it yet. */
+/** How to treat a server that has accepted a request before the usual timeout, but hasn't answered it by then. */
 interface SlowPageHandling {
   /** The timeout that applies instead of the usual one if it is longer. */
   timeoutMs: number;
@@ -99,7 +99,7 @@ export async function waitForReady(
     return otherUrls;
   }
 
-  /** Requests the page. A request that was sent before the usual timeout may take longer. */
+  /** Requests the page. If the usual timeout ends before the server has answered, reports this and waits longer. */
   async function requestPage(url: string): Promise<boolean> {
     if (mayPageBeSlow) timeout.addEventListener('abort', slowPage.onDetected);
     try {
