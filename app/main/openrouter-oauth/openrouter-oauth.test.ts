@@ -95,7 +95,7 @@ describe('OpenRouter’s models', () => {
     expect(onChanged).toHaveBeenCalledTimes(2);
   });
 
-  it('are available to a request whose check is overtaken by that of the settings', async () => {
+  it('are available to a request even if the settings start another check before that of the request ends', async () => {
     const request = access.refresh(saved('a'));
     void access.check('a');
     answers[0]?.(true);

@@ -233,7 +233,7 @@ async function attach({ workspaceId, partition, activeTabId }: BrowserWorkspaceS
   return { page, guest };
 }
 
-it('notices that a server outside Vostrel has ended when its page can’t be loaded', async () => {
+it('the browser workspace notices that a server outside Vostrel has ended when its page can’t be loaded', async () => {
   const port = await findFreePort();
   const url = `http://127.0.0.1:${port}/`;
   const code = `require('node:http').createServer((_, response) => response.end())

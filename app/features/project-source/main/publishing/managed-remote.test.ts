@@ -93,7 +93,7 @@ describe('the remote of a project on Vostrel Git', () => {
     expect(await git('config', '--list')).not.toContain(remoteUrl);
   });
 
-  it("keeps its name while the user has no “origin”, and gets a new one if it doesn't exist anymore", async () => {
+  it('keeps its name when the user removes “origin”, and gets a new name only if it was removed itself', async () => {
     await git('remote', 'add', 'origin', 'https://github.com/a/b.git');
     expect(await configure()).toBe('vostrel');
     await git('remote', 'remove', 'origin');

@@ -263,7 +263,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open()).toMatchObject({ success: true, existing: false });
   });
 
-  it('contains only commits if the user wants to leave out uncommitted files', async () => {
+  it('pushes only existing commits if the user wants to leave out uncommitted files', async () => {
     await project.commit(`${branch}.txt`, 'new');
     await writeFile(join(project.work, 'rest.txt'), 'private');
     onTestFinished(() => rm(join(project.work, 'rest.txt')));
