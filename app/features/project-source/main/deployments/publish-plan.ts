@@ -157,21 +157,31 @@ export async function hasPublishableAppBeforeBuild(
   return kind === 'files';
 }
 
+/**
+ * Returns whether a file is in one of these folders, whose paths end with a slash. Doesn't compare the file with each
+ * folder, because there may be thousands of both.
+ */
+function isInAnyFolder(path: string, folders: ReadonlySet<string>): boolean {
+  for (let end = path.indexOf('/'); end >= 0; end = path.indexOf('/', end + 1)) {
+    if (folders.has(path.slice(0, end + 1))) return true;
+  }
+  return false;
+}
+
 /** Lists the files that publishing will commit, or returns null for a folder without git. */
 async function listFilesToCommit(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
   const { changedFiles } = await readCheckoutStateForCommit(workspace, {
     withoutSubmoduleFiles: true,
   });
-  const newFolders = changedFiles.filter((path) => path.endsWith('/'));
-  if (newFolders.length === 0) return changedFiles;
+  const newFolders = new Set(changedFiles.filter((path) => path.endsWith('/')));
+  if (newFolders.size === 0) return changedFiles;
   // Git lists new folders without their files, but the user must see which files will be published.
   const list = ['ls-files', '--others', '--exclude-standard', '-z'];
   const newFiles = await runGitAndSplitOutputAtNul(list, getCheckoutRoot(workspace));
-  const isInNewFolder = (path: string) => newFolders.some((folder) => path.startsWith(folder));
   return [
-    ...changedFiles.filter((path) => !path.endsWith('/')),
-    ...newFiles.filter((path) => isInNewFolder(path) && !isPrivateEnvFile(path)),
+    ...changedFiles.filter((path) => !newFolders.has(path)),
+    ...newFiles.filter((path) => isInAnyFolder(path, newFolders) && !isPrivateEnvFile(path)),
   ];
 }
 
