@@ -80,13 +80,15 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
+const USUAL_TIMEOUT_MS = 100_000;
+
 const createConfig = (port: number, ...more: string[]): PreviewConfig => ({
   version: 1,
   cwd: folder,
   command: process.execPath,
   args: ['server.mjs', '--port', String(port), ...more],
   expectedUrl: `http://127.0.0.1:${port}/`,
-  readinessCheck: { type: 'http', timeoutMs: 100_000 },
+  readinessCheck: { type: 'http', timeoutMs: USUAL_TIMEOUT_MS },
 });
 const getStartedPids = () =>
   readFileSync(join(folder, 'started'), 'utf8').trim().split('\n').map(Number);
@@ -201,7 +203,7 @@ describe('a server that is still building its page when the usual timeout ends',
     const timeout = vi
       .spyOn(AbortSignal, 'timeout')
       .mockImplementation((ms) =>
-        ms === 100_000 ? usualTimeout.signal : new AbortController().signal,
+        ms === USUAL_TIMEOUT_MS ? usualTimeout.signal : new AbortController().signal,
       );
     const start = manager.run('w', config);
     await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
