@@ -16,7 +16,10 @@ import { closedPrStartPoint } from '../../merged-work/closed-pr-start-point';
 import { commitFile } from '../../project-fixture';
 import { recordUserChangesInCopiedSubmodule } from '../../publishing/submodule-changes';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
-import { runGitActionForProject } from '../../workspace/actions/run-git-action';
+import {
+  type GitActionRunRequest,
+  runGitActionForProject,
+} from '../../workspace/actions/run-git-action';
 import { storeBranchBase } from '../../workspace/branch-base';
 import { GitContextService } from '../../workspace/observation/git-context-service';
 import type {
@@ -63,6 +66,30 @@ const create = (change: Partial<PullRequestToCreate> = {}, checkout = folder) =>
 const numberOf = (created: Awaited<ReturnType<typeof create>>) =>
   (created.success && created.pr?.number) || 0;
 const change = (text: string) => writeFile(join(folder, `${branch}.txt`), text);
+
+/** Runs a git action without the data of a conversation. */
+function runAction(
+  request: Pick<GitActionRunRequest, 'operation' | 'projectPath' | 'isSent'> &
+    Partial<GitActionRunRequest>,
+) {
+  const isProjectRootRegistered = () => true;
+  return runGitActionForProject(
+    {
+      expectedBranch: null,
+      conversationId: null,
+      conversationTitle: null,
+      latestUserText: null,
+      modelSelection: null,
+      ...request,
+    },
+    {
+      isProjectRootRegistered,
+      gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
+      getAllowedProjectRoots: () => [],
+      generateCommitDraft: async () => ({ message: '' }),
+    },
+  );
+}
 
 it("a pull request on GitHub can be created and updated, and merged unless it has commits that the user hasn't seen", async () => {
   expect(await pullRequests.lookUp(folder, { branch, baseBranch: 'main' })).toMatchObject({
@@ -215,24 +242,7 @@ it('the git action view shows how many commits of the base branch are unpushed',
       return snapshot.unpushedBase;
     });
   const pushBase = () =>
-    runGitActionForProject(
-      {
-        operation: 'push-base',
-        projectPath: folder,
-        isSent: async () => false,
-        expectedBranch: null,
-        conversationId: null,
-        conversationTitle: null,
-        latestUserText: null,
-        modelSelection: null,
-      },
-      {
-        isProjectRootRegistered,
-        gitContextService,
-        getAllowedProjectRoots: () => [],
-        generateCommitDraft: async () => ({ message: '' }),
-      },
-    );
+    runAction({ operation: 'push-base', projectPath: folder, isSent: async () => false });
   await git('branch', '-q', '--force', 'main', 'origin/main');
   expect(await look()).toBeNull();
   await git('switch', '-q', 'main');
@@ -424,28 +434,10 @@ describe("if GitHub lacks the branch that a chat began from, the chat's pull req
     await commitFile(chat, `work-${name}.txt`, 'done');
     trusted.push(chat);
   }
-  const isProjectRootRegistered = () => true;
-  const runInChat = (operation: GitOperation, baseBranch: string, sendsOwnCommits = false) =>
-    runGitActionForProject(
-      {
-        operation,
-        projectPath: chat,
-        baseBranch,
-        isSent: async () => true,
-        sendsOwnCommits,
-        expectedBranch: null,
-        conversationId: null,
-        conversationTitle: null,
-        latestUserText: null,
-        modelSelection: null,
-      },
-      {
-        isProjectRootRegistered,
-        gitContextService: new GitContextService({ isProjectRootRegistered, pullRequests }),
-        getAllowedProjectRoots: () => [],
-        generateCommitDraft: async () => ({ message: '' }),
-      },
-    );
+  const runInChat = (operation: GitOperation, baseBranch: string, sendsOwnCommits = false) => {
+    const request = { operation, projectPath: chat, baseBranch, sendsOwnCommits };
+    return runAction({ ...request, isSent: async () => true });
+  };
 
   it.each<[situation: string, base: string, change: (base: string) => Promise<unknown>]>([
     ['was renamed', 'fix/a', () => git('branch', '-m', 'fix/b')],
