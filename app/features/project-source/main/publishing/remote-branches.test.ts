@@ -20,6 +20,11 @@ let origin: string;
 const git = (...args: string[]) => runGit(args, checkout);
 const findMainBranch = async () => 'main';
 const getHost = () => ({ checkout, remotes: ['origin'] });
+/** Lists the remote-tracking refs that `createRemoteRefArguments` selects. */
+async function listSelectedRefs(): Promise<string[]> {
+  const selection = await createRemoteRefArguments(getHost());
+  return (await git('rev-parse', '--symbolic-full-name', ...selection)).split('\n');
+}
 
 beforeEach(async () => {
   const home = await createTemporaryFolder(onTestFinished);
@@ -42,7 +47,7 @@ describe('after a branch was deleted on the remote', () => {
   it('a branch that was pushed since then counts as existing, but not the deleted one', async () => {
     await git('push', '-q', 'origin', 'main:idea');
     const refs = ['draft', 'idea', 'main'].map((name) => `refs/remotes/origin/${name}`);
-    expect(await createRemoteRefArguments(getHost())).toEqual(refs);
+    expect(await listSelectedRefs()).toEqual(refs);
     expect(await getRemoteTrackingRefs(getHost(), ['draft', 'idea', 'main', 'old'])).toEqual(refs);
   });
 
@@ -56,7 +61,7 @@ describe('after a branch was deleted on the remote', () => {
 it('if the remote does not respond in time, only the main branch counts as existing', async () => {
   await git('config', 'remote.origin.uploadpack', 'sleep 20; git-upload-pack');
   await updateRemoteBranches(getHost(), { findMainBranch, timeoutMs: 100 });
-  expect(await createRemoteRefArguments(getHost())).toEqual(['refs/remotes/origin/main']);
+  expect(await listSelectedRefs()).toEqual(['refs/remotes/origin/main']);
 
   await git('config', '--unset', 'remote.origin.uploadpack');
   await updateRemoteBranches(getHost(), { findMainBranch });
@@ -83,10 +88,7 @@ it('a branch that has changed on the remote counts as existing once it is fetche
     vi.useRealTimers();
   }
   const refs = ['draft', 'main', 'old'].map((name) => `refs/remotes/origin/${name}`);
-  expect(await createRemoteRefArguments(getHost())).toEqual(refs.slice(1));
+  expect(await listSelectedRefs()).toEqual(refs.slice(1));
   await writeFile(join(origin, 'continued'), '');
-  await vi.waitFor(
-    async () => expect(await createRemoteRefArguments(getHost())).toEqual(refs),
-    20_000,
-  );
+  await vi.waitFor(async () => expect(await listSelectedRefs()).toEqual(refs), 20_000);
 });

@@ -99,12 +99,15 @@ export async function updateRemoteBranches(
   await Promise.allSettled(updates);
 }
 
-/** Lists the known branches that still exist on a remote. Returns null if all of them do. */
-async function listExistingBranches(checkout: string, remote: string): Promise<string[] | null> {
-  const missing = missingBranches.get(getKey(checkout, remote));
-  if (!missing?.size) return null;
-  const knownCommits = await listKnownBranches(checkout, remote);
-  return [...knownCommits].flatMap(([name, commit]) => (missing.get(name) === commit ? [] : name));
+/** Lists the known branches that still exist on a remote, and those that no longer do. */
+async function listBranchesByExistence(checkout: string, remote: string) {
+  const missingCommits = missingBranches.get(getKey(checkout, remote));
+  const existing: string[] = [];
+  const missing: string[] = [];
+  for (const [name, commit] of await listKnownBranches(checkout, remote)) {
+    (missingCommits?.get(name) === commit ? missing : existing).push(name);
+  }
+  return { existing, missing };
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */
@@ -113,11 +116,13 @@ export async function createRemoteRefArguments({
   remotes,
 }: HostRemotes): Promise<string[]> {
   const refArguments = remotes.map(async (remote) => {
-    const existingNames = await listExistingBranches(checkout, remote);
-    // Lists the refs one by one, because git is slow if thousands of deleted branches are excluded.
-    return (
-      existingNames?.map((name) => `refs/remotes/${remote}/${name}`) ?? [`--remotes=${remote}`]
-    );
+    const allRefs = `--remotes=${remote}`;
+    if (!missingBranches.get(getKey(checkout, remote))?.size) return [allRefs];
+    const { existing, missing } = await listBranchesByExistence(checkout, remote);
+    // Uses the shorter list, because Windows limits the length of a command. `HEAD` may refer to a missing branch.
+    return missing.length < existing.length
+      ? [...['HEAD', ...missing].map((name) => `--exclude=${remote}/${name}`), allRefs]
+      : existing.map((name) => `refs/remotes/${remote}/${name}`);
   });
   return (await Promise.all(refArguments)).flat();
 }
@@ -128,10 +133,8 @@ export async function getRemoteTrackingRefs(
   branches: readonly (string | null)[],
 ): Promise<string[]> {
   const refs = remotes.map(async (remote) => {
-    const existingNames =
-      (await listExistingBranches(checkout, remote)) ??
-      Array.from((await listKnownBranches(checkout, remote)).keys());
-    const isKnown = (name: string | null) => name && existingNames.includes(name);
+    const { existing } = await listBranchesByExistence(checkout, remote);
+    const isKnown = (name: string | null) => name && existing.includes(name);
     return branches.filter(isKnown).map((name) => `refs/remotes/${remote}/${name}`);
   });
   return (await Promise.all(refs)).flat();

@@ -19,7 +19,7 @@ const CHERRY_PICKS_COMMIT = /^(?:commit \()?cherry-pick/;
 const PROJECT_HEAD = 'main-worktree/HEAD';
 
 export type CommitWithAuthor = Pick<LoggedCommit, 'id' | 'author'>;
-export type ReflogsOfChats = Awaited<ReturnType<typeof readReflogsOfChatBranches>>;
+type ReflogsOfChats = Awaited<ReturnType<typeof readReflogsOfChatBranches>>;
 export type ReflogEntry = ReflogsOfChats['created'][number];
 
 export const getIds = (commits: readonly { id: string }[]) => commits.map(({ id }) => id);
