@@ -21,12 +21,7 @@ import { createGitCommit, type GitCommitResult } from '../publishing/commit';
 import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { assertCommittableAndReadState, type CommitErrors } from '../publishing/committable-state';
-import {
-  createUncommittedFilesFailure,
-  findFilesLeftUncommitted,
-  recordDecisionToLeaveOut,
-  rememberAskedFiles,
-} from '../publishing/files-left-uncommitted';
+import { recordDecisionToLeaveOut } from '../publishing/files-left-uncommitted';
 import {
   type GithubPublishState,
   resolveGithubPublishState,
@@ -38,6 +33,7 @@ import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
+import { createQuestionAboutUncommittedFiles } from '../workspace/actions/uncommitted-files-question';
 import {
   applyUserFilesDecisionOrAsk,
   checkConsentToPushUserCommits,
@@ -110,9 +106,11 @@ export class MissingConsentError extends GitHubSyncError {
 
 /** The error if the user first has to decide whether to include files that an earlier commit has left out. */
 export class UncommittedFilesError extends GitHubSyncError {
-  constructor(readonly uncommittedFiles: string[]) {
-    const { code = '', error } = createUncommittedFilesFailure(uncommittedFiles);
-    super(code, error);
+  constructor(
+    message: string,
+    readonly uncommittedFiles: string[],
+  ) {
+    super('UNCOMMITTED_FILES', message);
   }
 }
 
@@ -199,11 +197,8 @@ async function assertUsersWorkMayBeSent(
   if (isChatWorktree(root)) {
     const { includesUncommittedFiles } = options;
     if (includesUncommittedFiles === undefined) {
-      const files = await findFilesLeftUncommitted(root);
-      if (files.length > 0) {
-        await rememberAskedFiles(root, files);
-        throw new UncommittedFilesError(files);
-      }
+      const question = await createQuestionAboutUncommittedFiles(root, isSent);
+      if (question) throw new UncommittedFilesError(question.error, question.uncommittedFiles);
     }
     if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
     await assertUserCommitsMayBeSent(root, options);

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
@@ -11,6 +11,9 @@ import { makeRepository, setGitIdentity } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import type { GitContextService } from '../workspace/observation/git-context-service';
+import { readFilesNeverToCommit } from '../workspace/own-work/chat-records';
+import type { IsSentToExternalHost } from '../workspace/own-work/user-consent';
+import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { startGitHubAndCloudTestServers } from './github-and-cloud-fixture';
 import { readGitPublishState } from './publish-state';
 
@@ -27,8 +30,8 @@ beforeAll(async () => {
 });
 afterAll(() => servers.close());
 
-/** Creates a project on GitHub, and returns the worktree of a chat. */
-async function openChat(name: string): Promise<string> {
+/** Creates a project on GitHub, and returns the worktree of a chat. `userFile` is uncommitted when the chat begins. */
+async function openChat(name: string, userFile?: string): Promise<string> {
   const folder = join(home, name);
   const chat = join(home, `${name}-vostrel-worktrees/idea`);
   await mkdir(folder);
@@ -37,16 +40,22 @@ async function openChat(name: string): Promise<string> {
   await github.createRepository(`ada/${name}`);
   await runGit(['remote', 'add', 'origin', `https://github.com/ada/${name}.git`], folder);
   await runGit(['push', '-q', 'origin', 'main'], folder);
-  await runGit(['worktree', 'add', '-q', '-b', 'idea', chat], folder);
+  if (userFile) await writeFile(join(folder, userFile), 'mine');
+  await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'idea', chat], folder);
+  await copyCheckoutState(folder, chat);
   return chat;
 }
 
-type Answer = Pick<GitActionRequest, 'includesUncommittedFiles' | 'isPushedNext'>;
+type Answer = Pick<GitActionRequest, 'includesUncommittedFiles' | 'isPushedNext' | 'ownFiles'>;
 
 /** Runs an action. Returns the files about which the user is asked, or null if the action has succeeded. */
 type Button = (chat: string, name: string, answer?: Answer) => Promise<string[] | null>;
 
-const runAction = (operation: GitOperation, chat: string, answer?: Answer) => {
+const runAction = (
+  operation: GitOperation,
+  chat: string,
+  answer?: Answer & { isSent?: IsSentToExternalHost },
+) => {
   const writing = {
     generateCommitDraft: async () => ({ message: 'Drafted' }),
     generatePullRequestDraft: async () => ({ title: 'A change', body: 'For the shop.' }),
@@ -191,6 +200,49 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await runAction('create-pr', chat, { includesUncommittedFiles: true })).toMatchObject({
       hasCommitted: true,
     });
+  });
+
+  it('no branch is pushed if the chat has no commits and the user leaves out the other changes', async () => {
+    const chat = await openChat('empty');
+    for (const file of ['chosen.txt', 'rest.txt']) await writeFile(join(chat, file), 'new');
+    await runGit(['add', 'chosen.txt'], chat);
+    await runAction('commit-staged', chat);
+    await runGit(['reset', '-q', '--hard', 'HEAD^'], chat);
+    expect(await runAction('create-pr', chat)).toMatchObject({ uncommittedFiles: ['rest.txt'] });
+    expect(await runAction('create-pr', chat, { includesUncommittedFiles: false })).toMatchObject({
+      success: false,
+      error: 'No branch changes found to create a PR from idea against main.',
+    });
+    expect(await github.read('ada/empty', 'branch', '--list', 'idea')).toBe('');
+    expect(await runGit(['status', '--porcelain'], chat)).toBe('?? rest.txt');
+  });
+
+  it('the user is asked separately about their own files, unless the code is on Vostrel Git', async () => {
+    const chat = await openChat('own', 'plan.txt');
+    for (const file of ['chosen.txt', 'rest.txt']) await writeFile(join(chat, file), 'new');
+    await runGit(['add', 'chosen.txt'], chat);
+    await runAction('commit-staged', chat);
+    const isSent = async () => false;
+    expect(await runAction('create-pr', chat, { isSent })).toMatchObject({
+      uncommittedFiles: ['plan.txt', 'rest.txt'],
+    });
+    expect(await runAction('create-pr', chat)).toMatchObject({ uncommittedFiles: ['rest.txt'] });
+    expect(await runAction('create-pr', chat, { includesUncommittedFiles: false })).toMatchObject({
+      success: true,
+    });
+    expect(await readGitPublishState(chat)).toMatchObject({ areChangesKeptUncommitted: true });
+
+    await rm(join(chat, 'rest.txt'));
+    const question = await runAction('create-pr', chat);
+    expect(question).toMatchObject({ ownFiles: ['plan.txt'] });
+    expect(question).not.toHaveProperty('uncommittedFiles');
+    const ownFiles = { names: ['plan.txt'], takesAlong: false };
+    expect(await runAction('create-pr', chat, { ownFiles })).toMatchObject({ success: true });
+    expect(await github.read('ada/own', 'ls-tree', '--name-only', 'idea')).toBe(
+      'chosen.txt\nreadme.md',
+    );
+    // The decision counts for all chats.
+    expect(await readFilesNeverToCommit(chat)).toEqual(new Set(['plan.txt']));
   });
 
   it('an agent may not publish the other changes', async () => {

@@ -9,17 +9,7 @@ import {
   runGitAndSplitOutputAtNul,
 } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
-import { createIpcFailure } from '../../../../shared/ipc-failure';
 import { getSizeAndTime, listUncommittedFileVersions } from './commit-snapshot';
-
-/** Creates the response for an action that can't start until the user has decided whether to include these files. */
-export const createUncommittedFilesFailure = (uncommittedFiles: string[]) => ({
-  ...createIpcFailure(
-    'Some files are not committed yet. Choose whether to commit and push them, too.',
-    'UNCOMMITTED_FILES',
-  ),
-  uncommittedFiles,
-});
 
 /**
  * The names of files that a commit of staged changes has left uncommitted. Each name is mapped to the version that the

@@ -1,3 +1,4 @@
+import { runGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
@@ -11,7 +12,7 @@ import {
   PLAIN_MESSAGE,
 } from '../workspace/actions/suggest-commit-message';
 import type { PullRequestToCreate } from '../workspace/observation/pull-requests';
-import type { GeneratePullRequestDraft } from './pull-request-drafts';
+import { createNoChangesError, type GeneratePullRequestDraft } from './pull-request-drafts';
 
 /** The services that draft commit messages and pull request texts, and find the author of commits. */
 export interface PullRequestDraftServices extends Pick<GitCommitOptions, 'resolveIdentity'> {
@@ -31,17 +32,23 @@ export async function readCheckoutStateForPr(
 }
 
 /**
- * Commits all changes, because a pull request contains only committed work. Does nothing if there are no changes, or if
- * they should stay uncommitted.
+ * Commits all changes, because a pull request contains only committed work. If there are no changes, or if they should
+ * stay uncommitted, only checks that the branch has commits that the remote's base branch lacks.
  */
 export async function commitForPr(
   root: string,
   state: GitPublishState,
   request: PullRequestToCreate,
   { resolveIdentity, ...services }: PullRequestDraftServices,
+  remoteName = 'origin',
 ): Promise<void> {
-  const { guest, keepsChangesUncommitted } = request;
-  if (!state.hasChanges || keepsChangesUncommitted) return;
+  const { baseBranch, guest, keepsChangesUncommitted } = request;
+  if (!state.hasChanges || keepsChangesUncommitted) {
+    const remoteBase = `refs/remotes/${remoteName}/${baseBranch}`;
+    const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', remoteBase];
+    if (!(await runGit([...list, '--'], root))) throw createNoChangesError(request);
+    return;
+  }
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
   if (obstacle) throw new Error(obstacle);
 

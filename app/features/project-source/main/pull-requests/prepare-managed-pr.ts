@@ -46,7 +46,7 @@ export async function prepareManagedPr(
   if (requireAlreadyPushed && (state.hasChanges || remoteHead !== state.localHeadSha)) {
     throw new Error(COMMIT_FIRST);
   }
-  await commitForPr(root, state, request, writing);
+  await commitForPr(root, state, request, writing, remote.name);
   if (!requireAlreadyPushed) await mergeBaseIfNeeded();
   await readBranchAndAssertExpected(root, branch);
   const currentBranch = await readCurrentBranch(root);

@@ -36,11 +36,8 @@ import {
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
 import {
-  createUncommittedFilesFailure,
-  findFilesLeftUncommitted,
   recordDecisionToLeaveOut,
   recordFilesLeftUncommitted,
-  rememberAskedFiles,
 } from '../../publishing/files-left-uncommitted';
 import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
@@ -75,6 +72,7 @@ import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,
 } from './suggest-commit-message';
+import { createQuestionAboutUncommittedFiles } from './uncommitted-files-question';
 
 export interface GitActionRunRequest {
   operation: GitOperation;
@@ -233,7 +231,7 @@ class GitActionRun {
    * decision to leave them out applies until one of them changes, and only if there is something else to push.
    */
   private async askAboutUncommittedFiles(state: GitPublishState): Promise<GitActionResult | null> {
-    const { guest, includesUncommittedFiles } = this.request;
+    const { guest, includesUncommittedFiles, isSent } = this.request;
     if (this.keepsChangesUncommitted) await recordDecisionToLeaveOut(this.checkout);
     const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
     if (!state.hasChanges || !isUndecided) return null;
@@ -241,11 +239,7 @@ class GitActionRun {
       this.keepsChangesUncommitted = true;
       return null;
     }
-    const files = await findFilesLeftUncommitted(this.checkout);
-    const visibleFiles = guest ? files.filter(guest.mayCommit) : files;
-    if (visibleFiles.length === 0) return null;
-    await rememberAskedFiles(this.checkout, visibleFiles);
-    return createUncommittedFilesFailure(visibleFiles);
+    return createQuestionAboutUncommittedFiles(this.checkout, isSent, guest);
   }
 
   /**
