@@ -392,10 +392,15 @@ it.each([true, false])(
   },
 );
 
-it('opens a link to a file in the top folder of the project at the given line', () => {
+it('opens a link to a file in the top folder of the project at the given line, unless the user selects its text', () => {
   const onOpenFile = vi.fn();
   draw('See [the page](index.html:12) and [a](javascript:1).', { onOpenFile });
-  fireEvent.click(screen.getByRole('link'));
+  const link = screen.getByRole('link');
+  getSelection()?.selectAllChildren(link);
+  fireEvent.click(link);
+  expect(onOpenFile).not.toHaveBeenCalled();
+  getSelection()?.removeAllRanges();
+  fireEvent.click(link);
   expect(onOpenFile.mock.calls).toEqual([['index.html', 'L12']]);
 });
 

@@ -8,6 +8,7 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { usePlatform } from '../../services/platform/platform-provider';
 import { showAlert } from '../../services/show-alert';
 import { handleLinkClick } from '../handle-link-click';
+import { hasSelectionIn } from '../has-selection-in';
 import { scrollToHeading } from './heading-id';
 import { type MarkdownOptions, useMarkdownOptions } from './markdown-options';
 import { resolveProjectLink } from './resolve-project-link';
@@ -92,8 +93,11 @@ export function MarkdownLink({
     if (!isFileOpened) openExternal(link);
   }
   const onClick = (event: MouseEvent) => {
-    const content = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
-    handleLinkClick(event, () => follow(content));
+    const anchor = event.currentTarget;
+    const content = anchor.closest('.markdown-content:not(.markdown-content *)');
+    handleLinkClick(event, () => {
+      if (!hasSelectionIn(anchor)) follow(content);
+    });
   };
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();
