@@ -20,7 +20,8 @@ it.each([
 it.each([
   ['already visible', { top: 130, bottom: 150 }, 0],
   ['too near the upper edge', { top: 110, bottom: 130 }, -14],
-  ['below the visible part', { top: 690, bottom: 710 }, 34],
+  ['behind the button that scrolls to the end', { top: 640, bottom: 660 }, 32],
+  ['below the visible part', { top: 690, bottom: 710 }, 82],
 ])(
   'the transcript scrolls only as far as necessary to show a search match that is %s',
   (_where, target, distance) => {

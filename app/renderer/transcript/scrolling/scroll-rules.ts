@@ -12,6 +12,8 @@ const LATEST_BUTTON_DISTANCE = 24;
 const MIN_LONG_RATIO = 1.2;
 const NEAR_TOP = 200;
 const VIEW_MARGIN = 24;
+/** The height of the area above the controls in which the button that scrolls to the end covers the text, in pixels. */
+const LATEST_BUTTON_AREA = 48;
 
 export const getDistanceFromEnd = ({ scrollHeight, clientHeight, scrollTop }: ScrollMetrics) =>
   scrollHeight - clientHeight - scrollTop;
@@ -53,9 +55,10 @@ function removeMargin({ top, bottom }: Extent): Extent {
   return { top: top + margin, bottom: bottom - margin };
 }
 
-/** Returns how far to scroll to make a search match visible. */
+/** Returns how far to scroll to make a search match visible, above the button that scrolls to the end. */
 export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
-  const { top, bottom } = removeMargin(view);
+  const { top } = removeMargin(view);
+  const { bottom } = removeMargin({ ...view, bottom: view.bottom - LATEST_BUTTON_AREA });
   if (target.top < top) return target.top - top;
   return target.bottom > bottom ? target.bottom - bottom : 0;
 }
