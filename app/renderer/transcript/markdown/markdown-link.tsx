@@ -118,7 +118,11 @@ export function MarkdownLink({
       onClick={onClick}
       onAuxClick={onClick}
     >
-      {hasIcon && <SmartLinkIcon key={url} url={url} kind={icon} />}
+      {hasIcon ? (
+        <SmartLinkIcon key={url} url={url} kind={icon} />
+      ) : (
+        isFile && <span className="markdown-link__start" />
+      )}
       {isBare ? name : children}
     </Anchor>
   );
