@@ -1,4 +1,4 @@
-import { watch } from 'node:fs';
+import { mkdirSync, rmSync, watch } from 'node:fs';
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -52,4 +52,22 @@ it('on macOS, a single watch covers all subfolders, but doesn’t report changes
     .mocked(watch)
     .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);
   expect(ours).toEqual([[project, { persistent: false, recursive: true }]]);
+});
+
+it('a folder is watched again after it was deleted and created again', async () => {
+  const folder = await createTemporaryFolder(onTestFinished);
+  const checkout = join(folder, 'checkout');
+  await mkdir(join(checkout, 'src'), { recursive: true });
+  const changes: (string | null)[] = [];
+  const tree = await watchFolderTree(checkout, {
+    createExclusionFilter: async () => () => false,
+    onChange: (path) => changes.push(path),
+  });
+  onTestFinished(tree.close);
+  // Synchronous, so that the folder exists again before the watch is told that it was deleted.
+  rmSync(checkout, { recursive: true });
+  mkdirSync(join(checkout, 'src'), { recursive: true });
+  await vi.waitFor(() => expect(changes).toContain(null), { timeout: 10_000 });
+  await writeFile(join(checkout, 'src/a.ts'), 'new');
+  await vi.waitFor(() => expect(changes).toContain('src/a.ts'), { timeout: 10_000 });
 });

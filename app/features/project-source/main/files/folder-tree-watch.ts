@@ -26,6 +26,9 @@ export interface FolderTreeWatch {
 /** The number of folders that are read at the same time: enough to keep the disk busy without blocking other work. */
 const FOLDERS_AT_ONCE = 8;
 
+/** How long to wait after the root was deleted, before checking whether it was created again. */
+const ROOT_CHECK_DELAY_MS = 1000;
+
 interface Watched {
   close: Unsubscribe;
   /** The watched folders directly inside this one, so that they can be found quickly when this one is deleted. */
@@ -53,6 +56,7 @@ export async function watchFolderTree(
   let isChecking = false;
   let isRefreshDue = false;
   let refreshing: Promise<void> | null = null;
+  let hasStarted = false;
   let isClosed = false;
   let hasWarned = false;
 
@@ -82,12 +86,15 @@ export async function watchFolderTree(
           else if (isRename) scheduleCheck(path);
           else onChange(path);
         },
-        onStopped: () => forget(folder),
+        onStopped() {
+          forget(folder);
+          if (folder === '') setTimeout(() => scheduleCheck(''), ROOT_CHECK_DELAY_MS).unref();
+        },
       };
       const close = watchFolder(join(root, folder), listener, { recursive: hasSingleWatch });
       watches.set(folder, { close, below: new Set() });
     } catch (error) {
-      if (folder === '') throw error;
+      if (folder === '' && !hasStarted) throw error;
       const { code, message } = error as NodeJS.ErrnoException;
       const isExhausted = code === 'ENOSPC' || code === 'EMFILE';
       if (!isExhausted || hasWarned) return;
@@ -125,7 +132,8 @@ export async function watchFolderTree(
   function* reportChanges(paths: readonly string[]) {
     for (const path of paths) {
       if (isClosed) return;
-      onChange(path);
+      // The root itself has an empty path. If it was created again, everything in it may have changed.
+      onChange(path || null);
       yield undefined;
     }
   }
@@ -169,6 +177,7 @@ export async function watchFolderTree(
     return refreshing;
   };
   add('');
+  hasStarted = true;
   await refresh();
   return {
     refresh,
