@@ -12,7 +12,7 @@ async function explainMissingOrigin(checkout: string): Promise<string> {
   for (const [name, address] of remotes.has('origin') ? [] : remotes) {
     if (!parseGitHubRepositoryFullName(address ?? '')) continue;
     const command = formatCommandLine(['git', 'remote', 'rename', name, 'origin']);
-    return `Vostrel only uses a repository on GitHub if its remote is named origin. To rename the remote, run ${command}`;
+    return `Vostrel only uses a repository on GitHub if its remote is named origin. To rename the remote, run ${command} in your project folder.`;
   }
   return 'This project has no repository on GitHub yet. Press “Sync GitHub” first.';
 }
