@@ -247,14 +247,14 @@ describe.concurrent('after a commit of only the staged changes', () => {
 
   it('an agent may not publish the other changes', async () => {
     const chat = await openChat('published');
-    for (const file of ['chosen.txt', 'rest.txt']) await writeFile(join(chat, file), 'new');
+    for (const file of ['chosen.txt', 'constructor']) await writeFile(join(chat, file), 'new');
     await runGit(['add', 'chosen.txt'], chat);
     await press('commit-staged')(chat, 'published');
     const { result, publish } = await publishByAgent(chat);
     expect(result).toMatchObject({
       success: false,
       errorMessage: expect.stringContaining(
-        'has left out some of them. Uncommitted files: rest.txt.',
+        'has left out some of them. Uncommitted files: constructor.',
       ),
     });
     expect(publish).not.toHaveBeenCalled();

@@ -47,10 +47,11 @@ const listFilesForNextCommit = (checkout: string) =>
 /** Records which files are still uncommitted after the user has committed only the staged changes. */
 export async function recordFilesLeftUncommitted(checkout: string): Promise<void> {
   const names = await listFilesForNextCommit(checkout);
-  const previous = await readRecord(checkout);
+  // A map, because a file can be called `constructor`.
+  const previous = new Map(Object.entries(await readRecord(checkout)));
   await writeRecord(
     checkout,
-    Object.fromEntries(names.map((name) => [name, previous[name] ?? null])),
+    Object.fromEntries(names.map((name) => [name, previous.get(name) ?? null])),
   );
 }
 
