@@ -643,6 +643,24 @@ const SERVERS = page(
   </script>`,
 );
 
+const replaceable = (text: string, next: string) => `<i data-next="${next}">${text}</i>`;
+
+/** A page that shows other items by replacing only the texts beside its buttons. */
+const REUSED = page(
+  'Reused',
+  `<table>
+    <tr><td>Storage<td>${replaceable('5 GB', '50 GB')}<td><button>Order</button>
+    <tr><td>${replaceable('Support', 'Training')}<td>Daily<td><button>Order</button></table>
+  <p>${replaceable('5 GB', '500 GB')} <button>Buy</button></p><p>Pen <button>Buy</button></p>
+  <div><h2>Ann</h2><ul><li>${replaceable('Vase', 'Chair')}</ul><button>Ship</button></div>
+  <div><h2>Bob</h2><ul><li>Lamp</ul><button>Ship</button></div>
+  <script>
+    const showNext = () => {
+      for (const each of document.querySelectorAll('[data-next]')) each.textContent = each.dataset.next;
+    };
+  </script>`,
+);
+
 /** Two forms with the same button. New messages appear above one of them. */
 const MESSAGES = page(
   'Messages',
@@ -789,6 +807,7 @@ beforeAll(async () => {
     '/removed-section': sections('removes'),
     '/titled': TITLED,
     '/servers': SERVERS,
+    '/reused': REUSED,
     '/messages': MESSAGES,
     '/chart': CHART,
     '/single-option': SINGLE_OPTION,
@@ -1456,6 +1475,20 @@ describe('after a page has changed, the browser tools', () => {
     expect(await click(find(snapshot, 'Stop', 'Visit'))).toBe('element_changed');
     await hears('row 1 row 0 mail row 2');
   });
+
+  it.each([
+    ['Order', 'Storage'],
+    ['Buy', '5 GB'],
+    ['Ship', 'Ann'],
+  ])(
+    'don’t use a button that the page has reused for an item with another amount or list: “%s” of “%s”',
+    async (name, row) => {
+      await open('/reused');
+      const button = find(await read(), name, row);
+      await runInPage('showNext()');
+      expect(await click(button)).toBe('element_changed');
+    },
+  );
 
   it('find the button of a form after a new message has appeared above the form', async () => {
     await open('/messages');

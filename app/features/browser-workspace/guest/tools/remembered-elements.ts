@@ -1,17 +1,22 @@
 /**
  * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
  * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
- * While the element itself is still on the page, measurements in its row and lists beside it may change. Another element
- * may only replace it in a section with the same titles.
+ * While the element itself is still on the page, measurements in its row and lists beside it may change, unless the page
+ * has reused the element for another item. Another element may only replace it in a section with the same titles.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
 import {
-  collectDistinctTexts,
-  readElementName,
-  withoutMeasurements,
-  withoutSmallNumbers,
-} from './element-texts';
+  DETAILS,
+  findListsAround,
+  LISTS,
+  ROWS,
+  type Row,
+  readFirstItems,
+  readItem,
+  readRows,
+} from './element-rows';
+import { collectDistinctTexts, readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
@@ -20,6 +25,8 @@ import { findHeadings, readSectionTitles } from './section-titles';
 interface RememberedElement {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
   path?: WeakRef<Element>[];
+  /** The texts of the first items in the lists around the element. Also missing after a reload. */
+  listItems?: string[];
   kind: string;
   text: string;
   /** The number of levels in the DOM tree from the element up to the row that contains it. */
@@ -48,10 +55,6 @@ const MAX_REMEMBERED = 1000;
 const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
-const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
-const DETAILS = 'tr:has(> [colspan]:only-child)';
-const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
-const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
 
 /** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
@@ -89,64 +92,6 @@ function rowHeightOf(element: Element): number {
   return Math.max(0, height);
 }
 
-const countAll = (texts: readonly string[]) =>
-  new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
-
-interface Row {
-  texts: string[];
-  uniqueText?: string;
-  /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
-  stableText: string;
-  name: string;
-}
-
-function partsOf(elements: readonly Element[], height: number): Set<Element> {
-  const parts = new Set(elements.map((each) => getElementAndAncestors(each)[height] ?? each));
-  return parts.size > 1 ? parts : partsOf(elements, height - 1);
-}
-
-/** Returns the row of each element: its ancestor `height` levels up. Each row is named after its least common text. */
-function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
-  const boxOf = (element: Element) =>
-    getElementAndAncestors(element)[height] ?? document.documentElement;
-  const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
-    const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
-    if (height === 0 || month)
-      return { group, text: month, stable: month, names: [] as string[], isRow: true };
-    const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
-    const readTexts = (without?: Set<Element>) =>
-      row.flatMap((each) => collectDistinctTexts(each, without));
-    const texts = readTexts();
-    const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
-    const lists = group[0]?.closest(LISTS) ? [] : [...box.querySelectorAll(LISTS)];
-    const stableTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
-    const stable = withoutMeasurements(stableTexts.join('\n'));
-    return { group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
-  });
-  const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
-  const rows = new Map<Element, Row>();
-  for (const { group, text, stable, names, isRow } of boxes) {
-    const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
-    const rarest = names.filter((each) => counts.get(each) === lowest);
-    const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
-    const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
-    const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
-    for (const [index, element] of group.entries()) {
-      const position = `${index + 1}/${group.length} `;
-      const texts = [position + withoutSmallNumbers(text), position + text];
-      const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name: isMixed ? '' : name });
-    }
-  }
-  const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
-  const stableUses = countAll([...rows.values()].map(({ stableText }) => stableText));
-  for (const row of rows.values()) {
-    row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
-    if (stableUses.get(row.stableText) !== 1) row.stableText = '';
-  }
-  return rows;
-}
-
 /** Returns whether an element's row still has the recorded name. If not, the page uses the element for another row. */
 function isInSameRow(
   element: Element,
@@ -174,6 +119,7 @@ export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
+  private readonly listItems = new Map<Element, string[]>();
   private readonly headings = findHeadings();
 
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
@@ -182,7 +128,8 @@ export class ElementIdentifier {
     const key = keyOf({ ...query, selector });
     this.snapshot.push([key, identified]);
     remembered.delete(key);
-    remembered.set(key, { ...identified, path: getPath(element) });
+    const listItems = this.readItemsAround(element, identified.rowHeight);
+    remembered.set(key, { ...identified, path: getPath(element), listItems });
     const [oldest = ''] = remembered.keys();
     if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
@@ -203,7 +150,8 @@ export class ElementIdentifier {
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
     const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
-    if (former && (isSame(former) || isSimilar(former))) return former;
+    if (former && isSame(former)) return former;
+    if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     // The row of a new element must be the same, unless the tool only waits and doesn't use the element.
     const same = [...rows.keys()].filter((each) => isSame(each) || (isWatched && isSimilar(each)));
@@ -240,6 +188,27 @@ export class ElementIdentifier {
         Object.assign(identified, { rowHeight, rowText, stableText });
       if (identified.rowText && (stableText || !isAlone)) return identified;
     }
+  }
+
+  /**
+   * Returns whether an element still belongs to the same item after measurements or lists around it have changed. If its
+   * row has lost its name, or the lists have lost all other items, the page now uses the element for another item.
+   */
+  private isForSameItem(element: Element, listed: RememberedElement): boolean {
+    const item = element.closest(ROWS);
+    const itemText = item && readItem(item);
+    const otherItems = listed.listItems?.filter((each) => each !== itemText) ?? [];
+    const current = this.readItemsAround(element, listed.rowHeight);
+    const isSameList = otherItems.length === 0 || otherItems.some((each) => current.includes(each));
+    return isSameList && isInSameRow(element, listed);
+  }
+
+  private readItemsAround(element: Element, rowHeight: number): string[] {
+    return findListsAround(element, rowHeight).flatMap((list) => {
+      const items = this.listItems.get(list) ?? readFirstItems(list);
+      this.listItems.set(list, items);
+      return items;
+    });
   }
 
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {

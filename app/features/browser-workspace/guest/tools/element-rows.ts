@@ -1,0 +1,84 @@
+/** Reads the texts of rows, which identify the elements inside them. */
+import { CALENDARS, readDaysOfCalendarAroundElement } from './calendars';
+import { collectDistinctTexts, withoutMeasurements, withoutSmallNumbers } from './element-texts';
+import { getElementAndAncestors } from './page-tree';
+
+export const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
+export const DETAILS = 'tr:has(> [colspan]:only-child)';
+const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
+export const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
+
+/** The number of items that are compared to find out whether a list still shows the same ones. */
+const MAX_ITEMS = 20;
+
+const countAll = (texts: readonly string[]) =>
+  new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
+
+export interface Row {
+  texts: string[];
+  uniqueText?: string;
+  /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
+  stableText: string;
+  name: string;
+}
+
+function partsOf(elements: readonly Element[], height: number): Set<Element> {
+  const parts = new Set(elements.map((each) => getElementAndAncestors(each)[height] ?? each));
+  return parts.size > 1 ? parts : partsOf(elements, height - 1);
+}
+
+/** Returns the row of each element: its ancestor `height` levels up. Each row is named after its least common text. */
+export function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
+  const boxOf = (element: Element) =>
+    getElementAndAncestors(element)[height] ?? document.documentElement;
+  const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
+    const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
+    if (height === 0 || month)
+      return { group, text: month, stable: month, names: [] as string[], isRow: true };
+    const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
+    const readTexts = (without?: Set<Element>) =>
+      row.flatMap((each) => collectDistinctTexts(each, without));
+    const texts = readTexts();
+    const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
+    const lists = group[0]?.closest(LISTS) ? [] : [...box.querySelectorAll(LISTS)];
+    const stableTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
+    const stable = withoutMeasurements(stableTexts.join('\n'));
+    return { group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
+  });
+  const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
+  const rows = new Map<Element, Row>();
+  for (const { group, text, stable, names, isRow } of boxes) {
+    const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
+    const rarest = names.filter((each) => counts.get(each) === lowest);
+    const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
+    const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
+    const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
+    for (const [index, element] of group.entries()) {
+      const position = `${index + 1}/${group.length} `;
+      const texts = [position + withoutSmallNumbers(text), position + text];
+      const stableText = isRow || group.length === 1 ? position + stable : '';
+      rows.set(element, { texts, stableText, name: isMixed ? '' : name });
+    }
+  }
+  const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
+  const stableUses = countAll([...rows.values()].map(({ stableText }) => stableText));
+  for (const row of rows.values()) {
+    row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+    if (stableUses.get(row.stableText) !== 1) row.stableText = '';
+  }
+  return rows;
+}
+
+/** Returns the list that contains an element. If there is none, returns all lists in the element's row. */
+export function findListsAround(element: Element, rowHeight: number): Element[] {
+  const list = element.closest(LISTS);
+  const row = getElementAndAncestors(element)[rowHeight];
+  return list ? [list] : [...(row?.querySelectorAll(LISTS) ?? [])];
+}
+
+/** Returns the text of a list item or table row without measurements. */
+export const readItem = (item: Element) =>
+  withoutMeasurements(collectDistinctTexts(item).join('\n'));
+
+export const readFirstItems = (list: Element) =>
+  [...list.querySelectorAll(ROWS)].slice(0, MAX_ITEMS).map(readItem);
