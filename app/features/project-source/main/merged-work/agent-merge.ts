@@ -100,7 +100,7 @@ export async function runAgentCommandAndPullIfMerged(
   );
   if (!pr?.baseBranch) return result;
   const update = await updateProjectFolder(root, pr.baseBranch);
-  if (update.isUpdated && !update.replaced && repository.success) return result;
+  if (update.isUpdated && update.replaced.length === 0 && repository.success) return result;
 
   const explanation = describeProjectFolderUpdate(`PR #${pr.number} is merged.`, update);
   const stderr = [output.stderr.trimEnd(), explanation].filter(Boolean).join('\n');

@@ -49,7 +49,7 @@ export async function pullMergedCommits(
     }
     const update = await updateProjectFolder(projectFolder, branch);
     // Informs the user only if the update has failed, or has replaced files with uncommitted changes.
-    if (update.isUpdated && !update.replaced) continue;
+    if (update.isUpdated && update.replaced.length === 0) continue;
     // `hasMergedCommits` is null if the git host could not be reached.
     const verb = hasMergedCommits ? 'were' : 'may have been';
     const mergeMessage = `Changes ${verb} merged into ${branch} in ${basename(projectFolder)}.`;
