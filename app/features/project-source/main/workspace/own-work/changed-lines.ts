@@ -24,8 +24,8 @@ interface ChangedFile {
   /** The blob ID of the file's content after the change. */
   content: string;
   /**
-   * The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. Merge
-   * commits only have lines that differ from all of their parents.
+   * The added and removed lines, and a changed mode, each with the name of the file. For a binary file, the ID of its new
+   * content. Merge commits only have lines that differ from all of their parents.
    */
   lines: string[];
 }
@@ -57,6 +57,7 @@ function* parseChanges(patch: string): PausableWork<Changes> {
       if (signs.length >= signCount) file.lines.push(`${line.slice(signCount - 1)}\n${header}`);
     } else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
+    else if (line.startsWith('new mode ')) file.lines.push(`${line}\n${header}`);
   }
   return commits;
 }

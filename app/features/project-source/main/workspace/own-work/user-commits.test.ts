@@ -303,6 +303,18 @@ it("pushing a chat doesn't require consent for the chat's own commits after the 
   expect(await find()).toEqual(['key.txt']);
 });
 
+it("pushing a chat requires consent if the user has only changed a file's mode in a copy of the agent's commit", async () => {
+  // Another branch on the host has changed the same file in another way.
+  await commitFile(colleague, 'lines.txt', 'new');
+  await runGit(['push', '-q', 'origin', 'main:feature'], colleague);
+  await inProject('fetch', '-q');
+  await inProject('cherry-pick', 'vostrel/chat');
+  await inProject('update-index', '--chmod=+x', 'lines.txt');
+  await inProject('commit', '-q', '--amend', '--no-edit');
+  await inChat('merge', '-q', '--no-edit', 'main');
+  expect(await find()).toEqual(['work.txt', 'lines', 'mine.txt']);
+});
+
 it("pushing a chat requires consent for changes that the user has added to a copy of the agent's commit", async () => {
   await inProject('cherry-pick', 'vostrel/chat');
   await writeFile(join(project, 'key.txt'), 'secret');

@@ -272,11 +272,9 @@ export async function findUserFilesInCommits(
   return found;
 }
 
-export function splitFileNameAndVersion(
-  fileNameAndVersion: string,
-): [name: string, version: string] {
-  const end = fileNameAndVersion.lastIndexOf('\n');
-  return [fileNameAndVersion.slice(0, end), fileNameAndVersion.slice(end + 1)];
+export function splitFileNameAndVersion(nameAndVersion: string): [name: string, version: string] {
+  const end = nameAndVersion.lastIndexOf('\n');
+  return [nameAndVersion.slice(0, end), nameAndVersion.slice(end + 1)];
 }
 
 function* indexChanges(
