@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { getRecordOrEmptyObject } from '../../../base/common/is-record';
 import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
@@ -16,6 +16,7 @@ import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 import { createLocalhostUrlReplacer } from './live-address-replacer';
 import { removeFoldersOfDeletedProjects } from './remove-folder';
+import { UPLOAD_RECORD_ENDING } from './uploaded-code';
 
 export type AppValues = Record<string, string>;
 
@@ -210,9 +211,11 @@ export function createEnvironmentVariableManager(options: EnvironmentOptions) {
       ];
     },
 
-    /** Deletes the data of apps whose projects were deleted. */
+    /** Deletes the data of apps whose projects were deleted, and the records of files that visitors have uploaded. */
     tidy: (isKnown: (projectId: string) => boolean) =>
-      removeFoldersOfDeletedProjects(appData, isKnown),
+      removeFoldersOfDeletedProjects(appData, (name) =>
+        isKnown(basename(name, UPLOAD_RECORD_ENDING)),
+      ),
   };
 }
 

@@ -1,5 +1,5 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join, normalize } from 'node:path';
+import { basename, dirname, join, normalize, relative } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { couldCommittedFileContainSecrets } from '../../../base/common/sensitive-project-path';
 import { hasGitEntry } from '../../../base/node/git';
@@ -7,10 +7,10 @@ import { isServerProgram } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { isOwnAddress, PUBLIC_FOLDER, toComparable } from './own-addresses';
 import { readOriginalFiles } from './saved-files';
-import { createUploadRecord, UPLOADABLE } from './uploaded-code';
+import { CODE, createUploadRecord } from './uploaded-code';
 
-/** Matches names such as `.git`, `.env` or `prod.env`, but not `.well-known`, which browsers request. */
-export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))|\.env$/i;
+/** Matches names such as `.git`, `.env` or `prod.env`, but neither `.well-known`, which browsers request, nor `../`. */
+export const HIDDEN_PATH = /(?:^|\/)\.(?!\.\/|well-known(?:\/|$))|\.env$/i;
 /** Matches databases, code and settings. Visitors may read such a file only if a page refers to it. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
@@ -57,14 +57,15 @@ const findModule = (files: ReadonlySet<string>, path: string) =>
 const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
-/** Decides which files of a folder visitors may not read: secrets, and the code and data of servers. */
+/** Decides which files of an app visitors may not read: secrets, and the code and data of servers. */
 export function createVisitorAccessRules(
   appFolder: string,
   isBuiltFile: ProjectFiles['has'],
   startScript = '',
+  dataFolder = appFolder,
 ) {
   const started = startScript.split(/[\s;&|'"=]+/).map(normalize);
-  const uploads = createUploadRecord(appFolder);
+  const uploads = createUploadRecord(appFolder, dataFolder);
 
   async function read(path: string): Promise<string> {
     const file = join(appFolder, path);
@@ -134,9 +135,8 @@ export function createVisitorAccessRules(
 
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (isSecret(path)) return true;
+    if (isSecret(path) || PROGRAM.test(path)) return true;
     const { code, names } = await serverParts;
-    if (PROGRAM.test(path)) return true;
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const isData = DATA.test(path) && names.has(getName(path)) && !(await isForBrowsers(path));
     if (!isData && !code.has(path) && !SERVER_FILE.test(path)) return false;
@@ -153,15 +153,15 @@ export function createVisitorAccessRules(
     const hasPrivateName = parts.some((part) => SERVER_FILE.test(part) || isSecret(part));
     if (!hasPrivateName && ![...names].some((name) => address.includes(name))) return null;
     // Doesn't cache the list of files, because apps can create files with secrets or data at any time.
-    const paths = (await listFiles(appFolder)).filter((path) => address.includes(getName(path)));
+    const folders = [...new Set(['', relative(appFolder, dataFolder)])];
+    const lists = await Promise.all(folders.map((folder) => listFiles(appFolder, folder)));
+    const paths = lists.flat().filter((path) => address.includes(getName(path)));
     const found = paths.map(async (path) => {
       const hasOwnAddress = isOwnAddress(address, path, servedFolders);
       // Data and unused code are private only at their own addresses. Uploaded code is public.
-      const isShareable = DATA.test(path) || (UPLOADABLE.test(path) && !code.has(path));
+      const isShared = !hasOwnAddress && (DATA.test(path) || (CODE.test(path) && !code.has(path)));
       const isWithheld = await isPrivate(path);
-      const isAllowed =
-        (isShareable && !hasOwnAddress) || (isWithheld && (await uploads.has(path)));
-      if (isWithheld && isAllowed && !isSecret(path)) return [];
+      if (isWithheld && !isSecret(path) && (isShared || (await uploads.has(path)))) return [];
       const isClosed = HIDDEN_PATH.test(path) || (hasOwnAddress && /\.[cm]?[jt]sx?$/.test(path));
       return { path: join(appFolder, path), name: getName(path), isPrivate: isWithheld, isClosed };
     });

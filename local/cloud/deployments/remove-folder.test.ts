@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -16,10 +16,11 @@ vi.mock('node:fs/promises', async (original) => {
 it('if the folder of a deleted project is locked, the data of other deleted projects is still removed', async () => {
   const complaint = vi.spyOn(console, 'error').mockReturnValue();
   const appData = await mkdtemp(join(tmpdir(), 'app-data-'));
-  for (const name of ['locked', 'other']) await mkdir(join(appData, name));
+  for (const name of ['locked', 'other', 'shop']) await mkdir(join(appData, name));
+  for (const name of ['other', 'shop']) await writeFile(join(appData, `${name}.uploads`), '');
   const options = { appData } as Parameters<typeof createEnvironmentVariableManager>[0];
-  await createEnvironmentVariableManager(options).tidy(() => false);
-  expect(await readdir(appData)).toEqual(['locked']);
+  await createEnvironmentVariableManager(options).tidy((id) => id === 'shop');
+  expect(await readdir(appData)).toEqual(['locked', 'shop', 'shop.uploads']);
   expect(complaint).toHaveBeenCalledOnce();
   await rm(appData, { recursive: true });
 });

@@ -10,6 +10,7 @@ import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/p
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isProgramOnPortTrusted } from '../program-owner';
 import { getBuiltFiles, getBuiltProjectFiles } from './built-files';
+import { DATA_FOLDER_VARIABLE } from './declared-variables';
 import { FailedStartDetector } from './failed-start-detector';
 import { createVisitorAccessRules } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
@@ -105,7 +106,8 @@ async function startApp(
     await app.end();
     throw error;
   }
-  const privateFiles = createVisitorAccessRules(folder, built.has, script);
+  const dataFolder = options.variables[DATA_FOLDER_VARIABLE];
+  const privateFiles = createVisitorAccessRules(folder, built.has, script, dataFolder);
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),

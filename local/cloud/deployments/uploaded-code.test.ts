@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -10,24 +10,37 @@ import { createCommandRunnerForPublishedApps } from './version-commands';
 const SECRET = 'sesame';
 const createFlaskServer = (dataFile: string) =>
   `from flask import Flask\napp = Flask(__name__)\ndata = open("${dataFile}")`;
-/** Saves uploaded files and a backup, and sends any file in its folder. */
+/**
+ * Saves uploaded files, a backup and a database in two folders. Sends any file in its own folder, and those in the two
+ * folders also at the addresses `/files` and `/storage`.
+ */
 const SERVER = `const { mkdirSync, readFileSync, writeFileSync } = require('node:fs');
   const { buffer } = require('node:stream/consumers');
   mkdirSync('uploads', { recursive: true });
+  const { DATA_DIR } = process.env;
   require('node:http').createServer(async (request, response) => {
-    if (request.method === 'GET') return response.end(readFileSync('.' + request.url));
-    const form = await new Response(await buffer(request), { headers: request.headers }).formData();
-    for (const file of form.getAll('file')) {
-      writeFileSync('uploads/my-' + file.name, Buffer.from(await file.arrayBuffer()));
+    if (request.method === 'GET') {
+      const path = request.url.replace('/files', '/uploads').replace(/^/, '.');
+      return response.end(readFileSync(path.replace('./storage', DATA_DIR)));
     }
+    const form = await new Response(await buffer(request), { headers: request.headers }).formData();
     const format = form.get('format');
-    writeFileSync(\`uploads/backup.\${format}\`, '${SECRET}');
+    for (const folder of ['uploads', DATA_DIR]) {
+      for (const file of form.getAll('file')) {
+        writeFileSync(folder + '/my-' + file.name, Buffer.from(await file.arrayBuffer()));
+      }
+      writeFileSync(\`\${folder}/backup.\${format}\`, '${SECRET}');
+      writeFileSync(\`\${folder}/guests.\${'db'}\`, '${SECRET}');
+    }
     response.end();
   }).listen(process.env.PORT, process.env.HOST);`;
 
-it('visitors can open the code files that they have uploaded, but not the backups that the app has saved', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'uploads-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+it('visitors can open the code files that they have uploaded, but neither the backups nor the databases that the app has saved', async () => {
+  const parentFolder = mkdtempSync(join(tmpdir(), 'uploads-'));
+  onTestFinished(() => rmSync(parentFolder, { recursive: true }));
+  const folder = join(parentFolder, 'app');
+  const dataFolder = join(parentFolder, 'data');
+  for (const path of [folder, dataFolder]) mkdirSync(path);
   const start = 'git init --quiet && git add *.* && node server.js';
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { start } }));
   writeFileSync(join(folder, 'server.js'), SERVER);
@@ -38,7 +51,7 @@ it('visitors can open the code files that they have uploaded, but not the backup
   async function startApp() {
     const site = await startAppVersion({
       folder,
-      variables: {},
+      variables: { DATA_DIR: dataFolder },
       startCommand: createCommandRunnerForPublishedApps(),
       signal: new AbortController().signal,
       onOutput() {},
@@ -70,17 +83,23 @@ it('visitors can open the code files that they have uploaded, but not the backup
 
   const expectOnlyUploads = async (address: string) => {
     for (const [name, text] of Object.entries(uploads)) {
-      expect([name, await (await fetch(`${address}/uploads/my-${name}`)).text()]).toEqual([
-        name,
-        text,
-      ]);
+      for (const place of ['uploads', 'files', 'storage']) {
+        const path = `${place}/my-${name}`;
+        expect([path, await (await fetch(`${address}/${path}`)).text()]).toEqual([path, text]);
+      }
     }
     expect((await fetch(`${address}/menu.json`)).status).toBe(200);
-    for (const path of ['uploads/backup.sql', 'users.json']) {
+    for (const path of ['uploads', 'files', 'storage'].flatMap((place) => [
+      `${place}/backup.sql`,
+      `${place}/guests.db`,
+    ])) {
       expect([path, (await fetch(`${address}/${path}`)).status]).toEqual([path, 404]);
     }
+    expect((await fetch(`${address}/users.json`)).status).toBe(404);
   };
   await expectOnlyUploads(firstStart.address);
   await firstStart.end();
+  // The next version has a new repository, but the same data folder.
+  rmSync(join(folder, '.git'), { recursive: true });
   await expectOnlyUploads((await startApp()).address);
 });

@@ -8,8 +8,12 @@ import { getSha256OfFile } from '../../../base/node/file-digest';
 import { pathExists } from '../../../base/node/path-exists';
 import { listFilesWithGit } from './saved-files';
 
-/** Matches code that visitors may upload. JavaScript is missing, because the app may have compiled it when it started. */
-export const UPLOADABLE = /\.(?:sql|py|rb|pl|php|[cm]?ts|go|java|cs|rs|kt)$/i;
+/** Matches program code. JavaScript is missing, because the app may have compiled it when it started. */
+export const CODE = /\.(?:py|rb|pl|php|[cm]?ts|go|java|cs|rs|kt)$/i;
+/** Matches code that visitors may upload. SQL files that nobody has uploaded may be backups of a database. */
+const UPLOADABLE = new RegExp(`\\.sql$|${CODE.source}`, 'i');
+/** The end of the record's file name. The file has the same name as the folder for the app's data. */
+export const UPLOAD_RECORD_ENDING = '.uploads';
 /** The maximum size of the forms that are searched for code, in bytes. Larger ones usually contain photos or videos. */
 const MAX_FORM_BYTES = 16 * 1024 * 1024;
 
@@ -17,9 +21,10 @@ const MAX_FORM_BYTES = 16 * 1024 * 1024;
  * Records which code files visitors upload to an app, so that they can be opened again. All other code that the app saves
  * may be a backup. The record consists of hashes, because apps rename and move uploaded files.
  */
-export function createUploadRecord(appFolder: string) {
-  // The record is in `.git`, so that the app doesn't find it, and visitors can't read it.
-  const recordFile = join(appFolder, '.git/uploaded-code');
+export function createUploadRecord(appFolder: string, dataFolder: string) {
+  // The record is next to the folder for the app's data. So it is kept when a new version is published, the app doesn't
+  // find it, and visitors can't read it.
+  const recordFile = dataFolder + UPLOAD_RECORD_ENDING;
   let recorded = Promise.resolve();
 
   async function recordCode(body: ArrayBuffer, contentType: string): Promise<void> {
