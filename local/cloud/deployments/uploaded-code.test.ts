@@ -23,6 +23,10 @@ const SERVER = `const { mkdirSync, readFileSync, writeFileSync } = require('node
       const path = request.url.replace('/files', '/uploads').replace(/^/, '.');
       return response.end(readFileSync(path.replace('./storage', DATA_DIR)));
     }
+    if (request.method === 'PUT') {
+      writeFileSync(request.url.replace('/storage', DATA_DIR), await buffer(request));
+      return response.end();
+    }
     const form = await new Response(await buffer(request), { headers: request.headers }).formData();
     const format = form.get('format');
     for (const folder of ['uploads', DATA_DIR]) {
@@ -80,6 +84,9 @@ it('visitors can open the code files that they have uploaded, but neither the ba
   for (const [name, text] of Object.entries(uploads)) form.append('file', new File([text], name));
   const firstStart = await startApp();
   expect((await fetch(firstStart.address, { method: 'POST', body: form })).status).toBe(200);
+  const singleFile = `${firstStart.address}/storage/table.sql`;
+  await fetch(singleFile, { method: 'PUT', body: 'SELECT 2;' });
+  expect(await (await fetch(singleFile)).text()).toBe('SELECT 2;');
 
   const expectOnlyUploads = async (address: string) => {
     for (const [name, text] of Object.entries(uploads)) {

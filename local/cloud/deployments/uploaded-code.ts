@@ -14,8 +14,8 @@ export const CODE = /\.(?:py|rb|pl|php|[cm]?ts|go|java|cs|rs|kt)$/i;
 const UPLOADABLE = new RegExp(`\\.sql$|${CODE.source}`, 'i');
 /** The end of the record's file name. The file has the same name as the folder for the app's data. */
 export const UPLOAD_RECORD_ENDING = '.uploads';
-/** The maximum size of the forms that are searched for code, in bytes. Larger ones usually contain photos or videos. */
-const MAX_FORM_BYTES = 16 * 1024 * 1024;
+/** The maximum size of the requests that are searched for code, in bytes. Larger ones usually contain photos or videos. */
+const MAX_UPLOAD_BYTES = 16 * 1024 * 1024;
 
 /**
  * Records which code files visitors upload to an app, so that they can be opened again. All other code that the app saves
@@ -27,9 +27,8 @@ export function createUploadRecord(appFolder: string, dataFolder: string) {
   const recordFile = dataFolder + UPLOAD_RECORD_ENDING;
   let recorded = Promise.resolve();
 
-  async function recordCode(body: ArrayBuffer, contentType: string): Promise<void> {
-    const form = await new Response(body, { headers: { 'Content-Type': contentType } }).formData();
-    for (const file of form.values()) {
+  async function recordCode(files: Iterable<File | string>): Promise<void> {
+    for (const file of files) {
       if (typeof file === 'string' || !UPLOADABLE.test(file.name)) continue;
       const hash = createHash('sha256').update(Buffer.from(await file.arrayBuffer()));
       await appendFile(recordFile, `${hash.digest('hex')}\n`);
@@ -51,11 +50,18 @@ export function createUploadRecord(appFolder: string, dataFolder: string) {
   return {
     /** Records the code in a request. Call this right before forwarding the request, so that no data is lost. */
     async add(request: IncomingMessage): Promise<void> {
-      const { 'content-type': contentType = '', 'content-length': length } = request.headers;
-      if (!contentType.startsWith('multipart/') || !(Number(length) <= MAX_FORM_BYTES)) return;
-      const body = await arrayBuffer(request.pipe(new PassThrough()));
+      const { url = '', headers } = request;
+      const { 'content-type': contentType = '', 'content-length': length } = headers;
+      const isForm = contentType.startsWith('multipart/');
+      // A request without a form can consist of a single file, whose name is in the address.
+      if (!(isForm || UPLOADABLE.test(url)) || !(Number(length) <= MAX_UPLOAD_BYTES)) return;
+      const body = new Uint8Array(await arrayBuffer(request.pipe(new PassThrough())));
+      const readForm = () =>
+        new Response(body, { headers: { 'Content-Type': contentType } }).formData();
       recorded = recorded
-        .then(() => recordCode(body, contentType))
+        .then(async () =>
+          recordCode(isForm ? (await readForm()).values() : [new File([body], url)]),
+        )
         .catch((error) => console.error('[deployments] an upload could not be recorded', error));
     },
 
