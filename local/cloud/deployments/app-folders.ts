@@ -14,6 +14,8 @@ export interface AppFolders {
 
 const NAMES = ['deployments', 'saved-files', 'app-data'];
 const PRIVATE_FOLDER = { recursive: true, mode: 0o700 };
+/** Only has an effect on Windows, where other links require a special permission. */
+const LINK_TYPE = 'junction';
 
 const readLink = (path: string): Promise<string | null> => readlink(path).catch(() => null);
 
@@ -35,7 +37,7 @@ async function openVisibleFolder(dataFolder: string, homeFolder: string): Promis
       if (await readFileStatus(folder)) continue;
       throw error;
     }
-    await symlink(folder, link);
+    await symlink(folder, link, LINK_TYPE);
     return folder;
   }
 }
@@ -54,7 +56,7 @@ async function moveToHomeFolder(dataFolder: string, homeFolder: string): Promise
     if (status) await rename(formerFolder, folder);
     else await mkdir(folder, PRIVATE_FOLDER);
     try {
-      await symlink(folder, formerFolder);
+      await symlink(folder, formerFolder, LINK_TYPE);
     } catch (error) {
       await rename(folder, formerFolder);
       throw error;
