@@ -29,7 +29,7 @@ import {
 } from '../publishing/github-publish-state';
 import { getAndClearGitHookChangesMessage } from '../publishing/hook-changes';
 import { getNestedRepositoryErrorMessage } from '../publishing/nested-repositories';
-import { readCheckoutStateForCommit } from '../publishing/publish-state';
+import { hasCommitsToPush, readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
@@ -180,12 +180,28 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
 }
 
 /**
+ * Returns whether a chat's changes stay uncommitted because the user has decided so. An earlier decision applies until
+ * one of the files changes, and only if there is something else to push.
+ */
+async function areChangesLeftOut(
+  root: string,
+  state: GitPublishState,
+  { includesUncommittedFiles }: GitHubSyncOptions,
+): Promise<boolean> {
+  if (!isChatWorktree(root)) return false;
+  if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
+  if (includesUncommittedFiles !== undefined) return !includesUncommittedFiles;
+  return state.areChangesKeptUncommitted === true && hasCommitsToPush(root, state);
+}
+
+/**
  * Checks that the user has agreed to push their own files and commits. Otherwise, throws an error with the question for
  * the user. Returns a note about files that the user has excluded.
  */
 async function assertUsersWorkMayBeSent(
   root: string,
   { hasChanges }: GitPublishState,
+  keepsChangesUncommitted: boolean,
   options: GitHubSyncOptions,
 ): Promise<string> {
   if (!hasChanges) {
@@ -195,14 +211,12 @@ async function assertUsersWorkMayBeSent(
   // In a chat's worktree, only some of the changes belong to the user. Only these changes need the user's consent
   // before they are pushed to GitHub.
   if (isChatWorktree(root)) {
-    const { includesUncommittedFiles } = options;
-    if (includesUncommittedFiles === undefined) {
+    if (!keepsChangesUncommitted && options.includesUncommittedFiles === undefined) {
       const question = await createQuestionAboutUncommittedFiles(root, isSent);
       if (question) throw new UncommittedFilesError(question.error, question.uncommittedFiles);
     }
-    if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
     await assertUserCommitsMayBeSent(root, options);
-    if (includesUncommittedFiles === false) return '';
+    if (keepsChangesUncommitted) return '';
     const { question, note } = await applyUserFilesDecisionOrAsk(root, options.ownFiles, {
       isSent,
     });
@@ -346,9 +360,13 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await assertCommittableAndReadState(root, REFUSALS, gitPath);
-  const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
-  const keepsChangesUncommitted =
-    isChatWorktree(root) && options.includesUncommittedFiles === false;
+  const keepsChangesUncommitted = await areChangesLeftOut(root, state, options);
+  const excludedFilesNote = await assertUsersWorkMayBeSent(
+    root,
+    state,
+    keepsChangesUncommitted,
+    options,
+  );
   const createdCommit = !keepsChangesUncommitted && (await commitChanges(root, state, options));
   // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
   if (createdCommit) rememberPushApproval(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));

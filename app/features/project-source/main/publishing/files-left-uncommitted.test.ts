@@ -196,6 +196,8 @@ describe.concurrent('after a commit of only the staged changes', () => {
     expect(await github.read('ada/continued', 'ls-tree', '--name-only', 'idea')).toBe(
       'first.txt\nlater.txt\nreadme.md',
     );
+    await commitStaged('last.txt');
+    expect(await syncGitHub(chat, 'continued')).toBeNull();
     expect(await git('status', '--porcelain')).toBe('?? plan.txt');
     expect(await runAction('create-pr', chat, { includesUncommittedFiles: true })).toMatchObject({
       hasCommitted: true,
