@@ -6,7 +6,6 @@ import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
 import { deriveSecretFromKeyFile, openServiceStorage } from './data-folder';
-import { openAppFolders } from './deployments/app-folders';
 import { createErrorResponse } from './error-response';
 import type { GitHubAppSettings } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
@@ -31,11 +30,6 @@ export type RunMode = 'production' | 'development' | 'test';
 
 export interface CloudServiceOptions {
   dataFolder: string;
-  /**
-   * The folder in which the service creates the folder `vostrel-apps` for published apps. By default, they are in the
-   * data folder.
-   */
-  homeFolder?: string;
   runMode: RunMode;
   /**
    * The port on which the service listens. It is stored for later starts. By default, the service uses the stored port,
@@ -91,7 +85,6 @@ export async function startCloudService(options: CloudServiceOptions) {
   const { context, modules, sites } = createServiceModules({
     data,
     dataFolder: options.dataFolder,
-    appFolders: await openAppFolders(options.dataFolder, options.homeFolder),
     address: () => `http://127.0.0.1:${port}`,
     browserOrigins,
     developmentLogin: options.runMode !== 'production',

@@ -20,8 +20,7 @@ import {
 import { readStoredPort } from './stored-port';
 
 const USAGE = `Usage: cloud [options]
-  --data FOLDER   the folder for all data (default: vostrel-cloud in the user's data folder, and
-                  vostrel-apps in the home folder for published apps)
+  --data FOLDER   the folder for all data (default: vostrel-cloud in the user's data folder)
   --port PORT     the port to use from now on (default: the port chosen at the first start).
                   Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
@@ -72,7 +71,6 @@ function readOptions() {
   if (!isValidPort) throw new Error(`"${values.port}" is not a valid port.`);
   return {
     dataFolder: resolve(values.data ?? defaultFolder()),
-    homeFolder: values.data === undefined ? homedir() : undefined,
     port,
     runMode,
     faults: values.faults,
@@ -190,7 +188,6 @@ async function run() {
     try {
       service = await startCloudService({
         dataFolder: options.dataFolder,
-        homeFolder: options.homeFolder,
         port: options.port,
         inherited: options.inherited,
         runMode: options.runMode,

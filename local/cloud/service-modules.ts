@@ -12,7 +12,6 @@ import { createInvitationPageModule } from './conversations/invite-page';
 import { createChatSharingModule } from './conversations/sharing';
 import { type DataFolder, getSigningKeyFilePath } from './data-folder';
 import { createSubagentModule } from './delegations/delegations';
-import type { AppFolders } from './deployments/app-folders';
 import { createDeploymentModule } from './deployments/deployments';
 import { createDiagnosticsModule } from './diagnostics/diagnostics';
 import { createGitHostModule } from './git-host/git-host';
@@ -37,7 +36,6 @@ import { createUnsupportedFeatureResponses } from './unsupported-features';
 interface ServiceModuleOptions {
   data: DataFolder;
   dataFolder: string;
-  appFolders: AppFolders;
   address(): string;
   /**
    * The origins of the web pages that run in a browser, not in the desktop application. A user has to sign in on these
@@ -123,7 +121,6 @@ export function createServiceModules(options: ServiceModuleOptions) {
     accounts,
     projects,
     dataFolder: options.dataFolder,
-    appFolders: options.appFolders,
     holdService: options.holdService,
   });
   const github = createGitHubModule(services, options.githubApp);

@@ -6,7 +6,6 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
-import type { CloudServiceOptions } from '../cloud-service';
 import { createTestCheckout, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
@@ -91,13 +90,10 @@ export async function createPublishableTestProject(owner: Pick<TestCaller, 'json
 }
 
 /** Starts a cloud service with two users: `host`, who publishes projects, and `stranger`, who has no access to them. */
-export async function startTestPublishingService({
-  checksPages = false,
-  options = {} as Partial<CloudServiceOptions>,
-} = {}) {
+export async function startTestPublishingService({ checksPages = false } = {}) {
   // Starting a browser for each publish would take most of the time of these tests.
   if (!checksPages) process.env[BROWSER_SETTING] = 'none';
-  const service = await startTestService(undefined, options);
+  const service = await startTestService();
   const host = await service.signIn('host');
   const stranger = await service.signIn('collaborator');
   const opened: { remove(): void }[] = [];

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { Context } from 'hono';
 import { z } from 'zod';
@@ -13,7 +14,6 @@ import {
 } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { createEnvironmentVariableManager } from './app-environments';
-import type { AppFolders } from './app-folders';
 import { createAppOutputStore } from './app-output';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
@@ -33,7 +33,6 @@ interface DeploymentServices {
   accounts: AccountStore;
   projects: ProjectStore;
   dataFolder: string;
-  appFolders: AppFolders;
   /** Keeps the service from ending until the returned function is called. */
   holdService(): () => void;
 }
@@ -50,13 +49,15 @@ const publishBody = z.object({
  * computer.
  */
 export function createDeploymentModule(services: DeploymentServices) {
-  const { context, accounts, projects, dataFolder, appFolders, holdService } = services;
+  const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
   const startCommand = createCommandRunnerForPublishedApps();
+  const versions = join(dataFolder, 'deployments');
+  const savedFiles = join(dataFolder, 'saved-files');
   const folders = createFolderManagerForPublishedApps({
     store,
-    versionsFolder: appFolders.versions,
-    savedFilesFolder: appFolders.savedFiles,
+    versionsFolder: versions,
+    savedFilesFolder: savedFiles,
   });
   const environmentStore = createEnvironmentVariableStore(context.database);
   const port = () => Number(new URL(context.address()).port);
@@ -65,8 +66,8 @@ export function createDeploymentModule(services: DeploymentServices) {
   const environments = createEnvironmentVariableManager({
     store,
     known: environmentStore,
-    versions: appFolders.versions,
-    appData: appFolders.appData,
+    versions,
+    appData: join(dataFolder, 'app-data'),
     addressOf,
     key: context.keyFor('app-environments'),
   });
