@@ -234,15 +234,15 @@ export const bundlePageScriptForAgentTools = async (folder) =>
   );
 
 /**
- * Bundles a script that protects the development servers of projects: they then refuse requests from other users of
- * this computer. An error in the script must never stop a server, so all errors are ignored.
+ * Bundles a script that is loaded into Node.js servers of the user's projects. An error in the script must never stop a
+ * server, so all errors are ignored.
  */
-export async function bundleScriptThatRestrictsServersToCurrentUser(folder) {
+async function bundleScriptForNodeServers(entryPoints, folder) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
     write: false,
-    entryPoints: { 'visitor-guard': 'base/node/visitor-guard-script.ts' },
+    entryPoints,
     outdir: folder,
     outExtension: { '.js': '.cjs' },
     bundle: true,
@@ -256,6 +256,17 @@ export async function bundleScriptThatRestrictsServersToCurrentUser(folder) {
   });
   await writeBundle(result);
 }
+
+/** Bundles the script that makes servers refuse requests from other users of this computer. */
+export const bundleScriptThatRestrictsServersToCurrentUser = (folder) =>
+  bundleScriptForNodeServers({ 'visitor-guard': 'base/node/visitor-guard-script.ts' }, folder);
+
+/** Bundles the script that lets published apps with Express 5 send files from hidden folders. */
+export const bundleScriptThatMakesExpressSendFiles = (folder) =>
+  bundleScriptForNodeServers(
+    { 'send-file': 'local/cloud/deployments/send-file-script.ts' },
+    folder,
+  );
 
 function onlyExisting(entries) {
   return Object.fromEntries(
@@ -425,6 +436,7 @@ const targets = {
   },
   async local() {
     await bundleScriptThatRestrictsServersToCurrentUser(join(outputFolder, 'local'));
+    await bundleScriptThatMakesExpressSendFiles(join(outputFolder, 'local'));
     await bundleNode(
       onlyExisting({
         'local/cloud': 'local/cloud/main.ts',

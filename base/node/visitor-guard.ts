@@ -10,17 +10,17 @@ export function blockOtherUsersFromNodeServers(guardScriptPath: string): void {
 }
 
 /**
- * Puts a path in quotes only if necessary, because some programs don't support quotes in NODE_OPTIONS, but split it at
- * every space.
+ * Returns the option for NODE_OPTIONS that makes Node.js load a script. Puts the path in quotes only if necessary,
+ * because some programs don't support quotes in NODE_OPTIONS, but split it at every space.
  */
-const quoted = (path: string) =>
-  /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
+export const createOptionToLoadScript = (path: string): string =>
+  `--require ${/[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path}`;
 
 /**
  * Returns the value of NODE_OPTIONS for a server. It makes Node.js load the script that refuses connections from other
  * users, and also contains the server's own options.
  */
 export const createNodeOptionsToBlockOtherUsers = (
-  ...additionalOptions: (string | undefined)[]
+  ...additionalOptions: (string | null | undefined)[]
 ): string =>
-  [script && `--require ${quoted(script)}`, ...additionalOptions].filter(Boolean).join(' ');
+  [script && createOptionToLoadScript(script), ...additionalOptions].filter(Boolean).join(' ');

@@ -8,6 +8,7 @@ import { preventCrashWhenStandardOutputCloses } from '../../base/node/ignore-clo
 import { blockOtherUsersFromNodeServers } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, deriveSecretFromKeyFile, getSigningKeyFilePath } from './data-folder';
+import { makeExpressSendFiles } from './deployments/version-environment';
 import { readGitHubAppSettings } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
@@ -251,6 +252,7 @@ function explain(error: unknown): string {
 
 preventCrashWhenStandardOutputCloses();
 blockOtherUsersFromNodeServers(join(import.meta.dirname, 'visitor-guard.cjs'));
+makeExpressSendFiles(join(import.meta.dirname, 'send-file.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);
