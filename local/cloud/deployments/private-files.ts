@@ -155,7 +155,7 @@ export function createVisitorAccessRules(
     // Doesn't cache the list of files, because apps can create files with secrets or data at any time.
     const folders = [...new Set(['', relative(appFolder, dataFolder)])];
     const lists = await Promise.all(folders.map((folder) => listFiles(appFolder, folder)));
-    const paths = lists.flat().filter((path) => address.includes(getName(path)));
+    const paths = lists.flat().filter((path) => address.includes(`/${getName(path)}`));
     const found = paths.map(async (path) => {
       const hasOwnAddress = isOwnAddress(address, path, servedFolders);
       // Data and unused code are private only at their own addresses. Uploaded code is public.

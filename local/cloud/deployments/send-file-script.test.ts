@@ -15,22 +15,27 @@ const SERVER = `const app = require(process.argv[2])();
   });
   app.get('/download', (request, response) => response.download(join(__dirname, 'page.html')));
   app.get('/root', (request, response) => response.sendFile('page.html', { root: __dirname }));
-  app.get('/hidden', (request, response) => response.sendFile(join(__dirname, '.env')));
+  app.get('/files/:name', (request, response) => {
+    response.sendFile(__dirname + '/' + request.params.name);
+  });
   const server = app.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
 
-it('an app with Express 5 can send files from a hidden folder, but no hidden files', async () => {
+it('a published app with Express 5 can send its files, but no hidden files, and none outside the requested folder', async () => {
   const parentFolder = mkdtempSync(join(tmpdir(), 'express-'));
   onTestFinished(() => rmSync(parentFolder, { recursive: true }));
   const folder = join(parentFolder, '.hidden/an app');
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, '.private'), { recursive: true });
   writeFileSync(join(folder, 'server.js'), SERVER);
-  for (const name of ['page.html', '.env']) writeFileSync(join(folder, name), 'Hello');
+  for (const name of ['page.html', '.env', '.private/page.html', '../page.html']) {
+    writeFileSync(join(folder, name), 'Hello');
+  }
   await bundleScriptThatMakesExpressSendFiles(folder);
   makeExpressSendFiles(join(folder, 'send-file.cjs'));
   onTestFinished(() => makeExpressSendFiles(null));
 
   const express = join(import.meta.dirname, '../../../node_modules/express');
   const server = spawn(process.execPath, [join(folder, 'server.js'), express], {
+    cwd: folder,
     env: createPublishedAppEnvironment({}),
     stdio: ['ignore', 'pipe', 'ignore'],
   });
@@ -38,10 +43,13 @@ it('an app with Express 5 can send files from a hidden folder, but no hidden fil
   const output = createInterface(server.stdout)[Symbol.asyncIterator]();
   const { value: port } = await output.next();
   const open = (path: string) => fetch(`http://127.0.0.1:${port}${path}`);
-  for (const path of ['/', '/callback', '/download', '/root']) {
+  for (const path of ['/', '/callback', '/download', '/root', '/files/page.html']) {
     expect([path, await (await open(path)).text()]).toEqual([path, 'Hello']);
   }
   expect(await output.next()).toMatchObject({ value: 'sent' });
   expect((await open('/download')).headers.get('Content-Disposition')).toContain('page.html');
-  expect((await open('/hidden')).status).toBe(404);
+  const refused = { '.env': 404, '.private%2fpage.html': 404, 'page.html%2f': 404 };
+  for (const [name, status] of Object.entries({ ...refused, '..%2fpage.html': 403 })) {
+    expect([name, (await open(`/files/${name}`)).status]).toEqual([name, status]);
+  }
 });
