@@ -53,7 +53,16 @@ it("each link in an answer opens its target, or explains why it can't be opened"
   await page.locator(`.chat-thread-scroll[data-conversation-id="${id}"]`).waitFor(WAIT);
   await sendPrompt(page, 'Show me links');
   const follow = (name: string) => page.getByRole('link', { name }).first().click(WAIT);
-  await page.getByRole('link', { name: 'app.ts:142' }).waitFor(WAIT);
+  await page.getByRole('link', { name: 'app.ts:142', exact: true }).waitFor(WAIT);
+  // Checks that the path is copied as the agent wrote it, although the link only shows the name of the file.
+  const copied = await page.evaluate<string>(`(() => {
+    const selection = getSelection();
+    selection.selectAllChildren(document.querySelector('.markdown-link').parentElement);
+    const text = String(selection);
+    selection.removeAllRanges();
+    return text;
+  })()`);
+  expect(copied).toContain('See src/app.ts:142, the folder');
 
   await follow('the end');
   const end = page.getByRole('heading', { name: 'The end' });

@@ -12,7 +12,8 @@ const BLOCKS: ReadonlySet<string> = new Set(
 const isSkipped = (element: Element) =>
   element.tagName === 'SCRIPT' ||
   element.tagName === 'STYLE' ||
-  element.classList.contains('chat-find-bar');
+  element.classList.contains('chat-find-bar') ||
+  element.classList.contains('markdown-link__hidden-folders');
 
 /** A part of the searched text that comes from a single text node. */
 interface TextPart {

@@ -449,12 +449,8 @@ describe('project files in a Markdown text', () => {
       onOpenFile: (path) => void opened.push(path),
     });
     await screen.findByRole('link', { name: 'b/index.ts' });
+    screen.getByRole('link', { name: 'a/index.ts' });
     for (const link of screen.getAllByRole('link')) fireEvent.click(link);
-    expect(screen.getAllByRole('link').map((link) => link.textContent)).toEqual([
-      'a/index.ts',
-      'b/index.ts',
-      'it',
-    ]);
     expect(opened).toEqual(['src/a/index.ts', 'src/b/index.ts', 'app/[id]/my page.ts']);
   });
 

@@ -105,6 +105,12 @@ export function MarkdownLink({
   // Whether the link refers to a file. It then has no `href`, because the browser would show a meaningless URL in the
   // status bar.
   const isFile = !pullRequest && !preview && isRelativeLink(link);
+  // The folders that the label of a file leaves out. They are invisible, but copied with the label, because another file
+  // can have the same name.
+  const hiddenFolders =
+    isFile && isBare && typeof name === 'string'
+      ? text.slice(0, Math.max(0, text.lastIndexOf(name)))
+      : '';
   const Anchor: ElementType = 'a';
   return (
     <Anchor
@@ -122,6 +128,11 @@ export function MarkdownLink({
         <SmartLinkIcon key={url} url={url} kind={icon} />
       ) : (
         isFile && <span className="markdown-link__start" />
+      )}
+      {hiddenFolders && (
+        <span className="markdown-link__hidden-folders" aria-hidden="true">
+          {hiddenFolders}
+        </span>
       )}
       {isBare ? name : children}
     </Anchor>
