@@ -4,7 +4,13 @@ import { TextWithHighlightedMatches } from '../../kit/text-with-matches';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
-import { getDiffRowText, getSelectedText, ROW_ATTRIBUTE, selectionStore } from './diff-selection';
+import {
+  getDiffRowText,
+  getDiffSelection,
+  getSelectedText,
+  ROW_ATTRIBUTE,
+  selectionStore,
+} from './diff-selection';
 import type { SyntaxColors } from './use-file-colors';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
@@ -123,7 +129,8 @@ export function DiffColumn(props: DiffColumnProps) {
   // The rows in which the selection begins and ends. They are joined to a string, because React would treat a new array
   // as a change.
   const selectionRows = useSyncExternalStore(selectionStore.subscribe, () => {
-    const selectionEnds = selectionStore.getSnapshot();
+    // Doesn't read the store, because it is only updated after the next scroll event if the user scrolls right away.
+    const selectionEnds = getDiffSelection();
     if (selectionEnds?.[0].column !== lines.current) return '';
     return selectionEnds.map(({ row }) => row).join(' ');
   });
