@@ -154,7 +154,8 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
 
   holdAnswers();
   await say('And after that?');
-  await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
+  // Until the model is working on this prompt, the next one would only be queued.
+  await eventually(() => expect(providers.requests.at(-1)?.body).toContain('And after that?'));
   await sendPrompt(page, 'Think of trains', 'Control+Enter');
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   letAnswer();
