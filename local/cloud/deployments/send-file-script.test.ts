@@ -13,7 +13,9 @@ const SERVER = `const app = require(process.argv[2])();
   app.get('/callback', (request, response) => {
     response.sendFile(join(__dirname, 'page.html'), (error) => console.log(error || 'sent'));
   });
-  app.get('/download', (request, response) => response.download(join(__dirname, 'page.html')));
+  app.get('/download/:name', (request, response) => {
+    response.download(join(__dirname, request.params.name));
+  });
   app.get('/root', (request, response) => response.sendFile('page.html', { root: __dirname }));
   app.get('/files/:name', (request, response) => {
     response.sendFile(__dirname + '/' + request.params.name);
@@ -35,19 +37,22 @@ it('a published app with Express 5 can send its files, but no hidden files, and 
 
   const express = join(import.meta.dirname, '../../../node_modules/express');
   const server = spawn(process.execPath, [join(folder, 'server.js'), express], {
-    cwd: folder,
-    env: createPublishedAppEnvironment({}),
+    env: { ...createPublishedAppEnvironment({}), VOSTREL_APP_FOLDER: folder },
     stdio: ['ignore', 'pipe', 'ignore'],
   });
   onTestFinished(() => void server.kill());
   const output = createInterface(server.stdout)[Symbol.asyncIterator]();
   const { value: port } = await output.next();
   const open = (path: string) => fetch(`http://127.0.0.1:${port}${path}`);
-  for (const path of ['/', '/callback', '/download', '/root', '/files/page.html']) {
+  for (const path of ['/', '/callback', '/download/page.html', '/root', '/files/page.html']) {
     expect([path, await (await open(path)).text()]).toEqual([path, 'Hello']);
   }
   expect(await output.next()).toMatchObject({ value: 'sent' });
-  expect((await open('/download')).headers.get('Content-Disposition')).toContain('page.html');
+  expect((await open('/download/page.html')).headers.get('Content-Disposition')).toContain(
+    'page.html',
+  );
+  // Express doesn't refuse this path, because the app has already resolved the dots.
+  expect((await open('/download/..%2fpage.html')).status).toBe(404);
   const refused = { '.env': 404, '.private%2fpage.html': 404, 'page.html%2f': 404 };
   for (const [name, status] of Object.entries({ ...refused, '..%2fpage.html': 403 })) {
     expect([name, (await open(`/files/${name}`)).status]).toEqual([name, status]);

@@ -35,7 +35,11 @@ export function createCommandRunnerForPublishedApps() {
       crashCleanup: guard,
       gracePeriodMs: GRACE_PERIOD_MS,
       processMarkerVariable: `${ID_VARIABLE}=${id}`,
-      env: { ...createPublishedAppEnvironment(env ?? {}), [ID_VARIABLE]: id },
+      env: {
+        ...createPublishedAppEnvironment(env ?? {}),
+        [ID_VARIABLE]: id,
+        VOSTREL_APP_FOLDER: folder,
+      },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));
     for (const name of ['stdout', 'stderr'] as const) {
