@@ -21,7 +21,6 @@ import { createGitCommit, type GitCommitResult } from '../publishing/commit';
 import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { assertCommittableAndReadState, type CommitErrors } from '../publishing/committable-state';
-import { recordDecisionToLeaveOut } from '../publishing/files-left-uncommitted';
 import {
   type GithubPublishState,
   resolveGithubPublishState,
@@ -29,11 +28,14 @@ import {
 } from '../publishing/github-publish-state';
 import { getAndClearGitHookChangesMessage } from '../publishing/hook-changes';
 import { getNestedRepositoryErrorMessage } from '../publishing/nested-repositories';
-import { hasCommitsToPush, readCheckoutStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
-import { createQuestionAboutUncommittedFiles } from '../workspace/actions/uncommitted-files-question';
+import {
+  areChangesLeftOut,
+  createQuestionAboutUncommittedFiles,
+} from '../workspace/actions/uncommitted-files-question';
 import {
   applyUserFilesDecisionOrAsk,
   checkConsentToPushUserCommits,
@@ -177,21 +179,6 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
     isProjectFolder: true,
     ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
   });
-}
-
-/**
- * Returns whether a chat's changes stay uncommitted because the user has decided so. An earlier decision applies until
- * one of the files changes, and only if there is something else to push.
- */
-async function areChangesLeftOut(
-  root: string,
-  state: GitPublishState,
-  { includesUncommittedFiles }: GitHubSyncOptions,
-): Promise<boolean> {
-  if (!isChatWorktree(root)) return false;
-  if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(root);
-  if (includesUncommittedFiles !== undefined) return !includesUncommittedFiles;
-  return state.areChangesKeptUncommitted === true && hasCommitsToPush(root, state);
 }
 
 /**
@@ -360,7 +347,9 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await assertCommittableAndReadState(root, REFUSALS, gitPath);
-  const keepsChangesUncommitted = await areChangesLeftOut(root, state, options);
+  const keepsChangesUncommitted =
+    isChatWorktree(root) &&
+    (await areChangesLeftOut(root, state, options.includesUncommittedFiles));
   const excludedFilesNote = await assertUsersWorkMayBeSent(
     root,
     state,

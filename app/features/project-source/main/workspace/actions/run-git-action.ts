@@ -35,10 +35,7 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import {
-  recordDecisionToLeaveOut,
-  recordFilesLeftUncommitted,
-} from '../../publishing/files-left-uncommitted';
+import { recordFilesLeftUncommitted } from '../../publishing/files-left-uncommitted';
 import { getAndClearGitHookChangesMessage } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
@@ -72,7 +69,10 @@ import {
   draftGitCommitMessageForProject,
   type GenerateCommitDraft,
 } from './suggest-commit-message';
-import { createQuestionAboutUncommittedFiles } from './uncommitted-files-question';
+import {
+  areChangesLeftOut,
+  createQuestionAboutUncommittedFiles,
+} from './uncommitted-files-question';
 
 export interface GitActionRunRequest {
   operation: GitOperation;
@@ -150,7 +150,7 @@ class GitActionRun {
   /** `note` tells the user where to find the files that were removed from the worktree before the commit. */
   private leftOut: { note: string } | null = null;
   /** Whether to push only what is already committed. All other changes then stay as they are. */
-  private keepsChangesUncommitted: boolean;
+  private keepsChangesUncommitted = false;
   private hasCommitted = false;
 
   constructor(
@@ -158,8 +158,6 @@ class GitActionRun {
     private readonly services: GitActionRunServices,
   ) {
     this.checkout = resolve(request.projectPath);
-    this.keepsChangesUncommitted =
-      isCommitAndPush(request) && request.includesUncommittedFiles === false;
   }
 
   async run(): Promise<GitActionResult> {
@@ -227,18 +225,18 @@ class GitActionRun {
 
   /**
    * If the action would commit and push files that the user has left out by committing only the staged changes, returns
-   * the question whether to include them. Returns null otherwise, or if the user has already answered. An earlier
-   * decision to leave them out applies until one of them changes, and only if there is something else to push.
+   * the question whether to include them. Returns null otherwise, or if the user has already answered.
    */
   private async askAboutUncommittedFiles(state: GitPublishState): Promise<GitActionResult | null> {
     const { guest, includesUncommittedFiles, isSent } = this.request;
-    if (this.keepsChangesUncommitted) await recordDecisionToLeaveOut(this.checkout);
-    const isUndecided = isCommitAndPush(this.request) && includesUncommittedFiles === undefined;
-    if (!state.hasChanges || !isUndecided) return null;
-    if (state.areChangesKeptUncommitted && (await hasCommitsToPush(this.checkout, state))) {
-      this.keepsChangesUncommitted = true;
-      return null;
-    }
+    if (!isCommitAndPush(this.request)) return null;
+    this.keepsChangesUncommitted = await areChangesLeftOut(
+      this.checkout,
+      state,
+      includesUncommittedFiles,
+    );
+    const isAnswered = this.keepsChangesUncommitted || includesUncommittedFiles !== undefined;
+    if (!state.hasChanges || isAnswered) return null;
     return createQuestionAboutUncommittedFiles(this.checkout, isSent, guest);
   }
 

@@ -1,15 +1,33 @@
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
+import type { GitPublishState } from '../../../contract/publish-state';
 import type { CollaboratorAccess } from '../../publishing/collaborator-access';
 import {
   findFilesLeftUncommitted,
   readNamesOfFilesLeftUncommitted,
+  recordDecisionToLeaveOut,
   rememberAskedFiles,
 } from '../../publishing/files-left-uncommitted';
+import { hasCommitsToPush } from '../../publishing/publish-state';
 import {
   findUserFilesNeedingCommitConsent,
   type IsSentToExternalHost,
   listFilesLeftOutOfCommit,
 } from '../own-work/user-consent';
+
+/**
+ * Returns whether the changes stay uncommitted because the user has decided so, and records a new decision. An earlier
+ * decision applies until one of the files changes, and only if there is something else to push.
+ */
+export async function areChangesLeftOut(
+  checkout: string,
+  state: GitPublishState,
+  includesUncommittedFiles: boolean | undefined,
+): Promise<boolean> {
+  if (includesUncommittedFiles === false) await recordDecisionToLeaveOut(checkout);
+  if (includesUncommittedFiles !== undefined) return !includesUncommittedFiles;
+  const isDecided = state.hasChanges && state.areChangesKeptUncommitted === true;
+  return isDecided && hasCommitsToPush(checkout, state);
+}
 
 /**
  * If the next commit would include files that the user has left out by committing only the staged changes, returns the
