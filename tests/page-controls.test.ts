@@ -645,7 +645,7 @@ const SERVERS = page(
 
 const replaceable = (text: string, next: string) => `<i data-next="${next}">${text}</i>`;
 
-/** A page that shows other items by replacing only the texts beside its buttons. */
+/** A page that shows other items by replacing only the texts beside its buttons. It draws its last list again. */
 const REUSED = page(
   'Reused',
   `<table>
@@ -654,9 +654,13 @@ const REUSED = page(
   <p>${replaceable('5 GB', '500 GB')} <button>Buy</button></p><p>Pen <button>Buy</button></p>
   <div><h2>Ann</h2><ul><li>${replaceable('Vase', 'Chair')}</ul><button>Ship</button></div>
   <div><h2>Bob</h2><ul><li>Lamp</ul><button>Ship</button></div>
+  <p>Massage ${replaceable('30 min', '90 min')} <button>Book</button></p>
+  <p>${replaceable('Haircut', 'Sauna')} <button>Book</button></p>
+  <ul id="homes"><li>${replaceable('Flat, 2 rooms', 'Flat, 4 rooms')} <button>Rent</button><li>House <button>Rent</button></ul>
   <script>
     const showNext = () => {
       for (const each of document.querySelectorAll('[data-next]')) each.textContent = each.dataset.next;
+      homes.innerHTML = homes.innerHTML;
     };
   </script>`,
 );
@@ -1480,8 +1484,10 @@ describe('after a page has changed, the browser tools', () => {
     ['Order', 'Storage'],
     ['Buy', '5 GB'],
     ['Ship', 'Ann'],
+    ['Book', 'Massage'],
+    ['Rent', 'Flat, 2 rooms'],
   ])(
-    'don’t use a button that the page has reused for an item with another amount or list: “%s” of “%s”',
+    'don’t use a button that now belongs to an item with another amount or list: “%s” of “%s”',
     async (name, row) => {
       await open('/reused');
       const button = find(await read(), name, row);
@@ -1511,10 +1517,10 @@ describe('after a page has changed, the browser tools', () => {
     expect(await wait(visit, 'hidden')).toBe(true);
     await runInPage(`document.querySelector('tr:last-child').remove()`);
     expect(await wait(visit, 'detached')).toBe(true);
-    // Draws the whole table again, with other measurements.
+    // Draws the whole table again, with other values.
     await runInPage(`{
       const table = document.querySelector('tbody');
-      table.innerHTML = table.innerHTML.replaceAll('10 %', '57 %');
+      table.innerHTML = table.innerHTML.replaceAll('10 %', '$12.50');
     }`);
     expect(await wait(find(snapshot, 'Stop', 'web-1'), 'detached', 300)).toBe(false);
     await runInPage(`document.querySelector('section button').textContent = 'Cleared'`);

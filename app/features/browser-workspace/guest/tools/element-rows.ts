@@ -8,8 +8,8 @@ export const DETAILS = 'tr:has(> [colspan]:only-child)';
 const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
 export const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
 
-/** The number of items that are compared to find out whether a list still shows the same ones. */
-const MAX_ITEMS = 20;
+/** The number of rows or list items that are compared to find out whether a page still shows the same ones. */
+const MAX_NEIGHBORS = 20;
 
 const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
@@ -20,6 +20,8 @@ export interface Row {
   /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
   stableText: string;
   name: string;
+  /** The names of the first rows, without measurements. */
+  firstNames: readonly string[];
 }
 
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
@@ -47,17 +49,21 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
+  const firstNames: string[] = [];
   for (const { group, text, stable, names, isRow } of boxes) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
+    if (name && !isMixed && firstNames.length < MAX_NEIGHBORS) {
+      firstNames.push(withoutMeasurements(name));
+    }
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name: isMixed ? '' : name });
+      rows.set(element, { texts, stableText, name: isMixed ? '' : name, firstNames });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
@@ -69,16 +75,14 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   return rows;
 }
 
-/** Returns the list that contains an element. If there is none, returns all lists in the element's row. */
-export function findListsAround(element: Element, rowHeight: number): Element[] {
-  const list = element.closest(LISTS);
-  const row = getElementAndAncestors(element)[rowHeight];
-  return list ? [list] : [...(row?.querySelectorAll(LISTS) ?? [])];
-}
+/** Returns the lists in an element's row. If the element is itself in a list, returns none. */
+export const findListsInRow = (element: Element, rowHeight: number): Element[] =>
+  element.closest(LISTS)
+    ? []
+    : [...(getElementAndAncestors(element)[rowHeight]?.querySelectorAll(LISTS) ?? [])];
 
-/** Returns the text of a list item or table row without measurements. */
-export const readItem = (item: Element) =>
-  withoutMeasurements(collectDistinctTexts(item).join('\n'));
-
+/** Returns the texts of the first items in a list, without measurements. */
 export const readFirstItems = (list: Element) =>
-  [...list.querySelectorAll(ROWS)].slice(0, MAX_ITEMS).map(readItem);
+  [...list.querySelectorAll(ROWS)]
+    .slice(0, MAX_NEIGHBORS)
+    .map((item) => withoutMeasurements(collectDistinctTexts(item).join('\n')));

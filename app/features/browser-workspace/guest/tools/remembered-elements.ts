@@ -8,15 +8,14 @@ import type { ElementQuery } from '../../contract/page-tools';
 import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
 import {
   DETAILS,
-  findListsAround,
+  findListsInRow,
   LISTS,
   ROWS,
   type Row,
   readFirstItems,
-  readItem,
   readRows,
 } from './element-rows';
-import { collectDistinctTexts, readElementName } from './element-texts';
+import { collectDistinctTexts, readElementName, withoutMeasurements } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
@@ -25,13 +24,15 @@ import { findHeadings, readSectionTitles } from './section-titles';
 interface RememberedElement {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
   path?: WeakRef<Element>[];
-  /** The texts of the first items in the lists around the element. Also missing after a reload. */
-  listItems?: string[];
+  /** Texts around the element, as `readNeighbors` returns them. Also missing after a reload. */
+  neighbors?: string[][];
   kind: string;
   text: string;
   /** The number of levels in the DOM tree from the element up to the row that contains it. */
   rowHeight: number;
+  /** The text of the row, which no other row has. Small numbers are left out, unless only they make it unique. */
   rowText: string;
+  fullRowText: string;
   /** The part of `rowText` that has to stay the same while the element itself is still on the page. */
   stableText: string;
   /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
@@ -92,15 +93,17 @@ function rowHeightOf(element: Element): number {
   return Math.max(0, height);
 }
 
-/** Returns whether an element's row still has the recorded name. If not, the page uses the element for another row. */
-function isInSameRow(
+/**
+ * Returns whether an element's row has the recorded name. If not, the page uses the element for another row. Returns
+ * undefined if the name can't be checked, because it consists of several texts or comes from a larger part of the page.
+ */
+function hasSameRowName(
   element: Element,
-  { rowHeight, rowText, rowName }: RememberedElement,
-): boolean {
+  { rowHeight, fullRowText, rowName }: RememberedElement,
+): boolean | undefined {
   const row = getElementAndAncestors(element)[rowHeight];
-  // The name may also consist of several texts, or come from a larger part of the page. It can't be checked then.
-  const isChecked = rowName !== '' && rowText.includes(rowName);
-  return !isChecked || !row || collectDistinctTexts(row).includes(rowName);
+  const canBeChecked = row && rowName !== '' && fullRowText.includes(rowName);
+  return canBeChecked ? collectDistinctTexts(row).includes(rowName) : undefined;
 }
 
 /** Returns a selector that no earlier snapshot has used for a different element. */
@@ -128,8 +131,8 @@ export class ElementIdentifier {
     const key = keyOf({ ...query, selector });
     this.snapshot.push([key, identified]);
     remembered.delete(key);
-    const listItems = this.readItemsAround(element, identified.rowHeight);
-    remembered.set(key, { ...identified, path: getPath(element), listItems });
+    const neighbors = this.readNeighbors(element, identified);
+    remembered.set(key, { ...identified, path: getPath(element), neighbors });
     const [oldest = ''] = remembered.keys();
     if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
@@ -142,19 +145,26 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { kind, text, rowHeight, rowText, stableText, sectionTitles } = listed;
+    const { kind, text, rowHeight, rowText, fullRowText, stableText, sectionTitles } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText || (isWatched && unchanged && isInSameRow(unchanged, listed))) return unchanged;
+    if (!rowText || (isWatched && unchanged && hasSameRowName(unchanged, listed) !== false))
+      return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
-    const isSame = (each: Element) => rows.get(each)?.texts.includes(rowText);
+    const isSame = (each: Element) => {
+      const texts = rows.get(each)?.texts;
+      if (!texts?.includes(rowText)) return false;
+      return texts.includes(fullRowText) || this.isForSameItem(each, listed);
+    };
     const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
     if (former && isSame(former)) return former;
     if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
-    // The row of a new element must be the same, unless the tool only waits and doesn't use the element.
-    const same = [...rows.keys()].filter((each) => isSame(each) || (isWatched && isSimilar(each)));
+    // If the tool only waits, and doesn't use the element, the row of a new element just needs the same name.
+    const same = [...rows.keys()].filter(
+      (each) => isSame(each) || (isWatched && hasSameRowName(each, listed)),
+    );
     const [found = null] = same;
     // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
     // Otherwise, a field in a closed section would be confused with the same field in an open one.
@@ -174,6 +184,7 @@ export class ElementIdentifier {
       text,
       rowHeight: 0,
       rowText: '',
+      fullRowText: '',
       stableText: '',
       rowName: '',
       sectionTitles: readSectionTitles(element, this.headings),
@@ -182,33 +193,40 @@ export class ElementIdentifier {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
       const { uniqueText: rowText = '', stableText, name } = row;
-      const isAlone = row.texts[0]?.startsWith('1/1 ');
+      const [shortRowText, fullRowText] = row.texts;
+      const isAlone = shortRowText?.startsWith('1/1 ');
       if (!identified.rowName || isAlone) identified.rowName = name || identified.rowName;
       if (!identified.rowText || stableText)
-        Object.assign(identified, { rowHeight, rowText, stableText });
+        Object.assign(identified, { rowHeight, rowText, fullRowText, stableText });
       if (identified.rowText && (stableText || !isAlone)) return identified;
     }
   }
 
   /**
-   * Returns whether an element still belongs to the same item after measurements or lists around it have changed. If its
-   * row has lost its name, or the lists have lost all other items, the page now uses the element for another item.
+   * Returns whether an element still belongs to the same item after numbers or lists in its row have changed. If the row
+   * has lost its name, or all its neighbors, the page now uses the element for another item.
    */
   private isForSameItem(element: Element, listed: RememberedElement): boolean {
-    const item = element.closest(ROWS);
-    const itemText = item && readItem(item);
-    const otherItems = listed.listItems?.filter((each) => each !== itemText) ?? [];
-    const current = this.readItemsAround(element, listed.rowHeight);
-    const isSameList = otherItems.length === 0 || otherItems.some((each) => current.includes(each));
-    return isSameList && isInSameRow(element, listed);
+    const current = this.readNeighbors(element, listed);
+    const isKept = (texts: string[], index: number) =>
+      texts.length === 0 || texts.some((each) => current[index]?.includes(each));
+    return (listed.neighbors ?? []).every(isKept) && hasSameRowName(element, listed) !== false;
   }
 
-  private readItemsAround(element: Element, rowHeight: number): string[] {
-    return findListsAround(element, rowHeight).flatMap((list) => {
-      const items = this.listItems.get(list) ?? readFirstItems(list);
-      this.listItems.set(list, items);
-      return items;
+  /** Returns the names of other rows with the same element, and the items of the lists in the element's own row. */
+  private readNeighbors(
+    element: Element,
+    { kind, text, rowHeight }: RememberedElement,
+  ): string[][] {
+    const row = this.rowsAt(rowHeight, kind, text).get(element);
+    const names = row?.firstNames.filter((each) => each !== withoutMeasurements(row.name)) ?? [];
+    const lists = findListsInRow(element, rowHeight);
+    const items = lists.flatMap((list) => {
+      const texts = this.listItems.get(list) ?? readFirstItems(list);
+      this.listItems.set(list, texts);
+      return texts;
     });
+    return [names, items];
   }
 
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
