@@ -290,6 +290,30 @@ describe('a long transcript', () => {
     );
   });
 
+  it('keeps the first visible line of a long answer in place when the width changes', async () => {
+    const setWidth = (width: string) => `scroller().parentElement.style.width = ${width} + 'px'`;
+    const lengthen = 'for (let line = 0; line < 60; line += 1) transcript.grow()';
+    await evaluated(page, `painted(() => { ${setWidth('400')}; ${lengthen}; })`);
+    await page.mouse.move(200, 300);
+    await readUp(page, 3000);
+    const strayed = await evaluated<number>(
+      page,
+      `(() => {
+        const { left } = document.querySelector('.chat-message-list').getBoundingClientRect();
+        const { top } = scroller().getBoundingClientRect();
+        const line = document.caretPositionFromPoint(left + 1, top + 1);
+        const lineTop = () => line.offsetNode.isConnected ? line.getClientRect().top : null;
+        return straying(lineTop, (step) => {
+          ${setWidth('[1200, 700, 500, 1200, 400][step % 5]')};
+          // Forces a layout here, as other scripts may do at any time. The browser would scroll up if the transcript
+          // became too short for its scroll position.
+          lineTop();
+        });
+      })()`,
+    );
+    expect(strayed).toBeLessThanOrEqual(1);
+  });
+
   it('loads older messages near the top without moving the visible text', async () => {
     await page.locator('.chat-thread-scroll').hover();
     await page.mouse.wheel(0, -10);

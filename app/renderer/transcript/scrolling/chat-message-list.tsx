@@ -21,6 +21,7 @@ import { useIsInitialRenderingFinished } from '../../kit/use-has-page-been-idle'
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HighlightedKeyContext } from './highlighted-key';
+import { createKeepFirstLine } from './keep-first-line';
 import { createKeepReadingPosition, KeepReadingPositionContext } from './keep-reading-position';
 import { createMessageHeightTracker, estimateRowHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
@@ -113,6 +114,9 @@ function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtu
   const heightAbove = lastItem.start - virtualizer.options.scrollMargin;
   const padding = `${heightAbove}px 0px ${height - heightAbove - lastItem.size}px`;
   if (list.style.padding !== padding) list.style.padding = padding;
+  // Until the last row has been measured, the list must not become shorter, because the browser would scroll up.
+  const minHeight = `${height}px`;
+  if (list.style.minHeight !== minHeight) list.style.minHeight = minHeight;
 }
 
 const promptsInside = (row: Element | undefined) => [
@@ -219,6 +223,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const isGrowing = useLatest(latestRow?.type === 'ai' && latestRow.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
   const [heights] = useState(createMessageHeightTracker);
+  const [keepFirstLine] = useState(() => createKeepFirstLine(viewport));
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
@@ -235,7 +240,11 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
       const row = messages[index];
       return row ? estimateRowHeight(row) : 0;
     },
-    measureElement: heights.measure,
+    measureElement(row, entry, instance) {
+      const width = entry?.borderBoxSize[0]?.inlineSize;
+      if (width && list.current) keepFirstLine(list.current, width, instance);
+      return heights.measure(row, entry, instance);
+    },
     initialOffset: opening.top,
     initialRect: { width: window.innerWidth, height: window.innerHeight * INITIAL_HEIGHT_SHARE },
     initialMeasurementsCache: opening.rows,
