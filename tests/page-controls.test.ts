@@ -1466,7 +1466,7 @@ describe('after a page has changed, the browser tools', () => {
     const snapshot = await read();
     await runInPage(`change({
       '10 %': '57.5 %', '512 MB': '1.5 GB', 'up for 59 min': 'up for 1 h', '15 %': '25 %', '25 %': '15 %',
-      '12 GB': '13 GB', '13 GB': '14 GB', 'Order 1001': 'Order 1007', 'Gate 112 B': 'Gate 214 B', '10:30': '11:30',
+      '12 GB': '13 GB', '13 GB': '14 GB',
     })`);
     expect(await click(find(snapshot, 'Stop', 'web-2'))).toBe('');
     expect(await click(find(snapshot, 'Stop', 'web-1'))).toBe('');
@@ -1474,6 +1474,9 @@ describe('after a page has changed, the browser tools', () => {
     // The first of the two backups was deleted, so that the second has moved up, and a new one was added.
     expect(await click(find(snapshot, 'Stop', '12 GB'))).toBe('element_changed');
     expect(await click(find(snapshot, 'Stop', '13 GB'))).toBe('');
+    await runInPage(`change({
+      'Order 1001': 'Order 1007', 'Gate 112 B': 'Gate 214 B', '10:30': '11:30',
+    })`);
     expect(await click(find(snapshot, 'Stop', 'Order 1001'))).toBe('element_changed');
     expect(await click(find(snapshot, 'Stop', 'Gate 112 B'))).toBe('element_changed');
     expect(await click(find(snapshot, 'Stop', 'Visit'))).toBe('element_changed');
@@ -1527,12 +1530,13 @@ describe('after a page has changed, the browser tools', () => {
     expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
   });
 
-  it('report the button of a removed row as detached if the list reuses the button for another row', async () => {
+  it('report the button of a removed row as detached, and not as visible, if the list reuses it for another row', async () => {
     await open('/same');
     const remove = find(await read(), 'Delete', 'Bob Hill');
     expect(await click(remove)).toBe('');
     expect(await wait(remove, 'detached')).toBe(true);
     expect(await wait(remove, 'hidden')).toBe(true);
+    expect(await wait(remove, 'visible', 300)).toBe(false);
   });
 });
 

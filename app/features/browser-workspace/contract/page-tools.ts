@@ -10,7 +10,10 @@ export interface ElementQuery {
    * The position of the element among all that match the selector. If it is missing, exactly one element must match.
    */
   index?: number;
-  /** Whether the tool is waiting for an element that may not be on the page yet. */
+  /**
+   * Whether the tool is waiting for an element that may not be on the page yet. The selector may then match another
+   * element than in earlier snapshots, unless it only says at which position the element was.
+   */
   isToCome?: boolean;
   /**
    * Whether this tool call has already found the element. If so, the call keeps using that element, even if the text of

@@ -8,8 +8,8 @@ export const DETAILS = 'tr:has(> [colspan]:only-child)';
 const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
 export const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
 
-/** The number of rows or list items that are compared to find out whether a page still shows the same ones. */
-const MAX_NEIGHBORS = 20;
+/** The number of items that are read from each list in an element's row. */
+const MAX_ITEMS = 20;
 
 const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
@@ -20,8 +20,10 @@ export interface Row {
   /** Empty if it isn't unique, or if several elements share the row and it isn't a row of a list or table. */
   stableText: string;
   name: string;
-  /** The names of the first rows, without measurements. */
-  firstNames: readonly string[];
+  /** The texts that the fewest other rows have. Empty if they can belong to different elements of the row. */
+  rareTexts: readonly string[];
+  /** The first rare text of each row with an element of the same kind and text, without measurements. */
+  allNames: readonly string[];
 }
 
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
@@ -49,21 +51,23 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
-  const firstNames: string[] = [];
+  const allNames: string[] = [];
   for (const { group, text, stable, names, isRow } of boxes) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
-    const rarest = names.filter((each) => counts.get(each) === lowest);
+    const rare = names.filter((each) => counts.get(each) === lowest);
+    // Texts with measurements change often, so they are only used if the row has no other rare text.
+    const lasting = rare.filter((each) => withoutMeasurements(each) === each);
+    const rarest = lasting.length > 0 ? lasting : rare;
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
-    if (name && !isMixed && firstNames.length < MAX_NEIGHBORS) {
-      firstNames.push(withoutMeasurements(name));
-    }
+    const rareTexts = isMixed ? [] : rarest;
+    allNames.push(withoutMeasurements(rareTexts[0] ?? ''));
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name: isMixed ? '' : name, firstNames });
+      rows.set(element, { texts, stableText, name: isMixed ? '' : name, rareTexts, allNames });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
@@ -75,14 +79,14 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   return rows;
 }
 
-/** Returns the lists in an element's row. If the element is itself in a list, returns none. */
-export const findListsInRow = (element: Element, rowHeight: number): Element[] =>
-  element.closest(LISTS)
-    ? []
-    : [...(getElementAndAncestors(element)[rowHeight]?.querySelectorAll(LISTS) ?? [])];
-
 /** Returns the texts of the first items in a list, without measurements. */
-export const readFirstItems = (list: Element) =>
+export const readFirstItems = (list: Element): string[] =>
   [...list.querySelectorAll(ROWS)]
-    .slice(0, MAX_NEIGHBORS)
+    .slice(0, MAX_ITEMS)
     .map((item) => withoutMeasurements(collectDistinctTexts(item).join('\n')));
+
+/** Returns whether some rows are gone and others are new, as when a table shows its next page. */
+export function areRowsReplaced(before: readonly string[], after: readonly string[]): boolean {
+  const [all, current] = [new Set(before), new Set(after)];
+  return before.some((each) => !current.has(each)) && after.some((each) => !all.has(each));
+}

@@ -90,9 +90,9 @@ export function readElementName(element: Element): string {
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }
 
-/** Replaces numbers that often change, as in "12 s ago", but not dates such as "4 May". */
+/** Replaces numbers that often change, as in "12 s ago", but not dates and times such as "4 May" and "2 pm". */
 export const withoutSmallNumbers = (text: string) =>
-  text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
+  text.replace(/(?<![\d.,:#-])\d{1,2}(?= \p{Ll}|\)$)(?! [ap]\.?m\b| \p{L}+ \d{4})/gmu, '#');
 
 /** Also replaces percentages, durations and amounts of data, as in "57 %" and "1.5 GB", but not times of day. */
 export const withoutMeasurements = (text: string) =>

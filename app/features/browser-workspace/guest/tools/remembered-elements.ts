@@ -7,15 +7,15 @@
 import type { ElementQuery } from '../../contract/page-tools';
 import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
 import {
+  areRowsReplaced,
   DETAILS,
-  findListsInRow,
   LISTS,
   ROWS,
   type Row,
   readFirstItems,
   readRows,
 } from './element-rows';
-import { collectDistinctTexts, readElementName, withoutMeasurements } from './element-texts';
+import { collectDistinctTexts, readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
@@ -24,8 +24,8 @@ import { findHeadings, readSectionTitles } from './section-titles';
 interface RememberedElement {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
   path?: WeakRef<Element>[];
-  /** Texts around the element, as `readNeighbors` returns them. Also missing after a reload. */
-  neighbors?: string[][];
+  /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
+  neighbors?: { names: readonly string[]; listItems: readonly string[] };
   kind: string;
   text: string;
   /** The number of levels in the DOM tree from the element up to the row that contains it. */
@@ -33,9 +33,11 @@ interface RememberedElement {
   /** The text of the row, which no other row has. Small numbers are left out, unless only they make it unique. */
   rowText: string;
   fullRowText: string;
+  /** The texts in the row that the fewest other rows have, such as a person's name. */
+  rareTexts: readonly string[];
   /** The part of `rowText` that has to stay the same while the element itself is still on the page. */
   stableText: string;
-  /** A short name for the row that contains the element, such as a person's name. It is shown to the agent. */
+  /** A short name for the row that contains the element. It is shown to the agent. */
   rowName: string;
   /** The titles of the sections that contain the element, such as headings and the name of its tab. */
   sectionTitles: string;
@@ -62,6 +64,10 @@ function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
   return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
 }
+
+/** Returns whether a locator only says at which position an element is, as in "button >> nth=2" or "li:nth-child(2)". */
+const isPosition = ({ selector, index }: ElementQuery) =>
+  index !== undefined || /nth[=-]/.test(selector);
 
 /** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
 const kindOf = (element: Element) =>
@@ -93,17 +99,12 @@ function rowHeightOf(element: Element): number {
   return Math.max(0, height);
 }
 
-/**
- * Returns whether an element's row has the recorded name. If not, the page uses the element for another row. Returns
- * undefined if the name can't be checked, because it consists of several texts or comes from a larger part of the page.
- */
-function hasSameRowName(
-  element: Element,
-  { rowHeight, fullRowText, rowName }: RememberedElement,
-): boolean | undefined {
+/** Returns whether an element's row still has one of its rare texts. If not, the page uses the element for another row. */
+function isInSameRow(element: Element, { rowHeight, rareTexts }: RememberedElement): boolean {
+  if (rareTexts.length === 0) return true;
   const row = getElementAndAncestors(element)[rowHeight];
-  const canBeChecked = row && rowName !== '' && fullRowText.includes(rowName);
-  return canBeChecked ? collectDistinctTexts(row).includes(rowName) : undefined;
+  const texts = row ? collectDistinctTexts(row) : [];
+  return rareTexts.some((each) => texts.includes(each));
 }
 
 /** Returns a selector that no earlier snapshot has used for a different element. */
@@ -145,12 +146,12 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { kind, text, rowHeight, rowText, fullRowText, stableText, sectionTitles } = listed;
+    const { kind, text, rowHeight, rowText, fullRowText, rareTexts, stableText, sectionTitles } =
+      listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText || (isWatched && unchanged && hasSameRowName(unchanged, listed) !== false))
-      return unchanged;
+    if (!rowText || (isWatched && unchanged && isInSameRow(unchanged, listed))) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => {
       const texts = rows.get(each)?.texts;
@@ -161,9 +162,9 @@ export class ElementIdentifier {
     if (former && isSame(former)) return former;
     if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
-    // If the tool only waits, and doesn't use the element, the row of a new element just needs the same name.
+    // If the tool only waits, and doesn't use the element, the row of a new element just needs one of the rare texts.
     const same = [...rows.keys()].filter(
-      (each) => isSame(each) || (isWatched && hasSameRowName(each, listed)),
+      (each) => isSame(each) || (isWatched && rareTexts.length > 0 && isInSameRow(each, listed)),
     );
     const [found = null] = same;
     // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
@@ -185,6 +186,7 @@ export class ElementIdentifier {
       rowHeight: 0,
       rowText: '',
       fullRowText: '',
+      rareTexts: [] as readonly string[],
       stableText: '',
       rowName: '',
       sectionTitles: readSectionTitles(element, this.headings),
@@ -192,41 +194,39 @@ export class ElementIdentifier {
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
-      const { uniqueText: rowText = '', stableText, name } = row;
+      const { uniqueText: rowText = '', stableText, name, rareTexts } = row;
       const [shortRowText, fullRowText] = row.texts;
       const isAlone = shortRowText?.startsWith('1/1 ');
       if (!identified.rowName || isAlone) identified.rowName = name || identified.rowName;
       if (!identified.rowText || stableText)
-        Object.assign(identified, { rowHeight, rowText, fullRowText, stableText });
+        Object.assign(identified, { rowHeight, rowText, fullRowText, rareTexts, stableText });
       if (identified.rowText && (stableText || !isAlone)) return identified;
     }
   }
 
   /**
-   * Returns whether an element still belongs to the same item after numbers or lists in its row have changed. If the row
-   * has lost its name, or all its neighbors, the page now uses the element for another item.
+   * Returns whether an element still belongs to the same item after numbers or lists in its row have changed. If the page
+   * now also shows other items or section titles, it may use the element for another item.
    */
   private isForSameItem(element: Element, listed: RememberedElement): boolean {
+    if (!listed.neighbors || !isInSameRow(element, listed)) return false;
+    if (readSectionTitles(element, this.headings) !== listed.sectionTitles) return false;
+    const { names, listItems } = listed.neighbors;
     const current = this.readNeighbors(element, listed);
-    const isKept = (texts: string[], index: number) =>
-      texts.length === 0 || texts.some((each) => current[index]?.includes(each));
-    return (listed.neighbors ?? []).every(isKept) && hasSameRowName(element, listed) !== false;
+    const isSameList =
+      listItems.length === 0 || listItems.some((each) => current.listItems.includes(each));
+    return isSameList && !areRowsReplaced(names, current.names);
   }
 
-  /** Returns the names of other rows with the same element, and the items of the lists in the element's own row. */
-  private readNeighbors(
-    element: Element,
-    { kind, text, rowHeight }: RememberedElement,
-  ): string[][] {
-    const row = this.rowsAt(rowHeight, kind, text).get(element);
-    const names = row?.firstNames.filter((each) => each !== withoutMeasurements(row.name)) ?? [];
-    const lists = findListsInRow(element, rowHeight);
-    const items = lists.flatMap((list) => {
-      const texts = this.listItems.get(list) ?? readFirstItems(list);
-      this.listItems.set(list, texts);
-      return texts;
-    });
-    return [names, items];
+  private readNeighbors(element: Element, { kind, text, rowHeight }: RememberedElement) {
+    const names = this.rowsAt(rowHeight, kind, text).get(element)?.allNames ?? [];
+    const row = element.closest(LISTS) ? null : getElementAndAncestors(element)[rowHeight];
+    const listItems = Array.from(row?.querySelectorAll(LISTS) ?? [], (list) => {
+      const items = this.listItems.get(list) ?? readFirstItems(list);
+      this.listItems.set(list, items);
+      return items;
+    }).flat();
+    return { names, listItems };
   }
 
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
@@ -267,7 +267,7 @@ export interface FoundElements {
 
 /** If a snapshot listed an element under this locator, finds that element. Otherwise, finds all matching elements. */
 export function findElements(query: ElementQuery): FoundElements {
-  const listed = query.isToCome ? undefined : remembered.get(keyOf(query));
+  const listed = query.isToCome && !isPosition(query) ? undefined : remembered.get(keyOf(query));
   if (!listed) {
     const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;

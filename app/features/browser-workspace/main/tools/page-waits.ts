@@ -204,10 +204,8 @@ async function waitForElement(watch: Watch): Promise<void> {
   const invalid = validateLocator(locator);
   if (invalid) throw new ToolFailure(invalid.code, invalid.message);
   const allowsSeveral = name === 'hidden' || name === 'detached';
-  // When waiting for an element to appear, don't reuse the element that this selector referred to in earlier snapshots.
-  // The new element may be a different one.
   const isToCome = name === 'visible' || name === 'attached';
-  const request = { ...createElementQuery(locator), isToCome, isWatched: !isToCome };
+  const request = { ...createElementQuery(locator), isToCome, isWatched: true };
   const hasIndex = locator.index !== undefined;
   watch.observed = '0 matches';
   await poll(watch, name, async () => {
