@@ -296,22 +296,37 @@ describe('a long transcript', () => {
     await evaluated(page, `painted(() => { ${setWidth('400')}; ${lengthen}; })`);
     await page.mouse.move(200, 300);
     await readUp(page, 3000);
-    const strayed = await evaluated<number>(
+    const strayed = await evaluated<number[]>(
       page,
-      `(() => {
-        const { left } = document.querySelector('.chat-message-list').getBoundingClientRect();
-        const { top } = scroller().getBoundingClientRect();
-        const line = document.caretPositionFromPoint(left + 1, top + 1);
-        const lineTop = () => line.offsetNode.isConnected ? line.getClientRect().top : null;
-        return straying(lineTop, (step) => {
-          ${setWidth('[1200, 700, 500, 1200, 400][step % 5]')};
-          // Forces a layout here, as other scripts may do at any time. The browser would scroll up if the transcript
-          // became too short for its scroll position.
-          lineTop();
-        });
+      `(async () => {
+        const strayingLine = () => {
+          const { left } = document.querySelector('.chat-message-list').getBoundingClientRect();
+          const { top } = scroller().getBoundingClientRect();
+          const line = document.caretPositionFromPoint(left + 1, top + 22);
+          const lineTop = () => line.offsetNode.isConnected ? line.getClientRect().top : null;
+          return straying(lineTop, (step) => {
+            ${setWidth('[1200, 700, 500, 1200, 400][step % 5]')};
+            // Forces a layout here, as other scripts may do at any time. The browser would scroll up if the transcript
+            // became too short for its scroll position.
+            lineTop();
+          });
+        };
+        const strayed = [await strayingLine()];
+        // Changes which line is the first one at the same scroll position.
+        const { scrollTop } = scroller();
+        await painted(() => transcript.grow(rowAbove()));
+        await painted(() => scroller().scrollTo(0, scrollTop));
+        await painted();
+        strayed.push(await strayingLine());
+        // Scrolls to the beginning of the answer, with the end of the row above still in view.
+        const { rowKey } = [...document.querySelectorAll('[data-row-key]')].at(-1).dataset;
+        await painted(() => scroller().scrollBy(0, topOf(rowKey) - 10));
+        await painted();
+        strayed.push(await strayingLine());
+        return strayed;
       })()`,
     );
-    expect(strayed).toBeLessThanOrEqual(1);
+    expect(Math.max(...strayed)).toBeLessThanOrEqual(1);
   });
 
   it('loads older messages near the top without moving the visible text', async () => {
