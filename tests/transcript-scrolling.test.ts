@@ -299,7 +299,11 @@ describe('a long transcript', () => {
     const strayed = await evaluated<number[]>(
       page,
       `(async () => {
-        const strayingLine = () => {
+        const strayingLine = async () => {
+          // Waits until the transcript no longer counts as being scrolled.
+          await new Promise((resolve) => setTimeout(resolve, 300));
+          await painted();
+          await painted();
           const { left } = document.querySelector('.chat-message-list').getBoundingClientRect();
           const { top } = scroller().getBoundingClientRect();
           const line = document.caretPositionFromPoint(left + 1, top + 22);
@@ -316,12 +320,15 @@ describe('a long transcript', () => {
         const { scrollTop } = scroller();
         await painted(() => transcript.grow(rowAbove()));
         await painted(() => scroller().scrollTo(0, scrollTop));
-        await painted();
+        strayed.push(await strayingLine());
+        // Moves the text down without scrolling, as expanded details do.
+        const details = document.createElement('div');
+        details.style.height = '300px';
+        await painted(() => [...document.querySelectorAll('article')].at(-1).prepend(details));
         strayed.push(await strayingLine());
         // Scrolls to the beginning of the answer, with the end of the row above still in view.
         const { rowKey } = [...document.querySelectorAll('[data-row-key]')].at(-1).dataset;
         await painted(() => scroller().scrollBy(0, topOf(rowKey) - 10));
-        await painted();
         strayed.push(await strayingLine());
         return strayed;
       })()`,

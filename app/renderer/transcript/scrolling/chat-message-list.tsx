@@ -8,6 +8,7 @@ import {
   type ReactNode,
   type RefObject,
   useCallback,
+  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -21,7 +22,7 @@ import { useIsInitialRenderingFinished } from '../../kit/use-has-page-been-idle'
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport, ScrolledRows } from './chat-viewport';
 import { HighlightedKeyContext } from './highlighted-key';
-import { createKeepFirstLine } from './keep-first-line';
+import { createFirstLineKeeper } from './keep-first-line';
 import { createKeepReadingPosition, KeepReadingPositionContext } from './keep-reading-position';
 import { createMessageHeightTracker, estimateRowHeight, type RowVirtualizer } from './row-heights';
 import { END_TOLERANCE, isAtEnd } from './scroll-rules';
@@ -223,7 +224,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const isGrowing = useLatest(latestRow?.type === 'ai' && latestRow.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
   const [heights] = useState(createMessageHeightTracker);
-  const [keepFirstLine] = useState(() => createKeepFirstLine(viewport));
+  const [firstLine] = useState(() => createFirstLineKeeper(viewport));
   const [aim] = useState<Aim>({ distance: 0 });
   const { subscribe, getSnapshot } = viewport.following;
   const isFollowing = useSyncExternalStore(subscribe, getSnapshot);
@@ -242,7 +243,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     },
     measureElement(row, entry, instance) {
       const width = entry?.borderBoxSize[0]?.inlineSize;
-      if (width && list.current) keepFirstLine(list.current, width, instance);
+      if (width) firstLine.rowMeasured(width, instance);
       return heights.measure(row, entry, instance);
     },
     initialOffset: opening.top,
@@ -279,6 +280,10 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     [viewport, virtualizer, aim, latestRows, isGrowing],
   );
   useLayoutEffect(viewport.drawn);
+  const { isScrolling, scrollElement } = virtualizer;
+  useEffect(() => {
+    if (!isScrolling && scrollElement) firstLine.scrollEnded(scrollElement);
+  }, [isScrolling, scrollElement, firstLine]);
 
   const { containerRef } = virtualizer;
   const setListElement = useCallback(

@@ -6,62 +6,54 @@ import { getVisibleExtent } from './visible-extent';
 const UNREADABLE_HEIGHT = 16 + 6;
 
 /** Returns the beginning of the first readable line, or the element there if it has no text, such as a picture. */
-function findFirstLine(list: Element, scroller: HTMLElement): CaretPosition | Element | null {
-  const x = list.getBoundingClientRect().left + 1;
-  const y = getVisibleExtent(scroller).top + UNREADABLE_HEIGHT;
-  const element = document.elementFromPoint(x, y);
-  if (!list.contains(element)) return null;
-  const caret = document.caretPositionFromPoint(x, y);
-  return caret?.offsetNode instanceof Text ? caret : element;
+function findFirstLine(scroller: HTMLElement): CaretPosition | Element | null {
+  const list = scroller.querySelector('.chat-message-list');
+  const left = list?.getBoundingClientRect().left ?? 0;
+  const top = getVisibleExtent(scroller).top + UNREADABLE_HEIGHT;
+  const caret = document.caretPositionFromPoint(left + 1, top);
+  const node = caret?.offsetNode;
+  if (!node?.parentElement?.closest('.chat-message-list__row')) return null;
+  return node instanceof Element ? node : caret;
 }
 
-/**
- * Creates a function that keeps the first readable line in place when the width of the transcript has changed, because
- * its lines then wrap differently. Call it for each measured row, before the virtualizer receives the new height.
- */
-export function createKeepFirstLine(viewport: ChatViewport) {
-  let width = 0;
+/** Keeps the first readable line in place when the width of the transcript changes and the text wraps differently. */
+export function createFirstLineKeeper(viewport: ChatViewport) {
   let line: ReturnType<typeof findFirstLine> = null;
   let lineTop = 0;
-  /** The scroll position at which the line is in place. */
   let scrollTop = 0;
-  /** Returns the distance of the line from the top of the window, or null if the line is no longer on the page. */
-  const measureTop = () => {
+  let width = 0;
+  const hasScrolled = (scroller: Element) => Math.abs(scroller.scrollTop - scrollTop) > 1;
+  /** Returns how far the line has moved down, or null if it is no longer on the page. */
+  const measureMovement = () => {
     const bounds = line instanceof Element ? line.getBoundingClientRect() : line?.getClientRect();
-    return bounds?.height ? bounds.top : null;
+    return bounds?.height ? bounds.top - lineTop : null;
   };
-
-  return (list: HTMLElement, newWidth: number, virtualizer: RowVirtualizer): void => {
-    const formerWidth = width;
-    width = newWidth;
-    const { scrollElement, shouldAdjustScrollPositionOnItemSizeChange: usualRule } = virtualizer;
-    if (!scrollElement) return;
-    // Waits until all rows have been measured, because the transcript also scrolls by the growth of those above.
-    queueMicrotask(() => {
-      if (Math.abs((measureTop() ?? Infinity) - lineTop) > 1) line = null;
-      else scrollTop = scrollElement.scrollTop;
-    });
-    if (newWidth === formerWidth || formerWidth === 0) return;
-    if (viewport.isMoving || viewport.following.getSnapshot()) return;
-    // Keeps the same line until it moves. Otherwise, the text would drift while the width keeps changing.
-    if (Math.abs(scrollElement.scrollTop - scrollTop) > 1 || measureTop() === null) {
-      // Restores the former width for a moment, to find the line that was the first one.
-      list.style.width = `${formerWidth}px`;
-      line = findFirstLine(list, scrollElement);
-      lineTop = measureTop() ?? 0;
-      list.style.width = '';
+  const record = (scroller: HTMLElement) => {
+    if (viewport.following.getSnapshot()) return;
+    // Keeps a line that is still in place. Otherwise, the text would drift while the width keeps changing.
+    if (Math.abs(measureMovement() ?? Infinity) > 1) {
+      line = findFirstLine(scroller);
+      lineTop += measureMovement() ?? 0;
     }
-    const row = virtualizer.getVirtualItemForOffset(virtualizer.scrollOffset ?? 0);
-    const element = row && virtualizer.elementsCache.get(row.key);
-    if (!line || !element) return;
-    // If the line is in the next row, the whole first row is above it.
-    const isInRow = element.contains(line instanceof Element ? line : line.offsetNode);
-    const growthAbove = isInRow
-      ? (measureTop() ?? lineTop) - lineTop
-      : element.offsetHeight - row.size;
-    // Scrolls by the growth of the row above the line. The virtualizer measures the rest of the row afterwards.
-    virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => true;
-    virtualizer.resizeItem(row.index, row.size + Math.round(growthAbove));
-    virtualizer.shouldAdjustScrollPositionOnItemSizeChange = usualRule;
+    scrollTop = scroller.scrollTop;
+  };
+  return {
+    scrollEnded(scroller: HTMLElement): void {
+      if (hasScrolled(scroller)) record(scroller);
+    },
+    /** Call this before the virtualizer receives the new height of a row. */
+    rowMeasured(newWidth: number, virtualizer: RowVirtualizer): void {
+      const scroller = virtualizer.scrollElement;
+      if (!scroller) return;
+      const isScrolling = viewport.isMoving || hasScrolled(scroller);
+      const mustKeepLine = newWidth !== width && !isScrolling && !viewport.following.getSnapshot();
+      width = newWidth;
+      // Waits until the virtualizer has moved all rows.
+      queueMicrotask(() => {
+        const movement = mustKeepLine && measureMovement();
+        if (movement) virtualizer.scrollToOffset(scroller.scrollTop + movement);
+        record(scroller);
+      });
+    },
   };
 }
