@@ -46,8 +46,10 @@ export function createFirstLineKeeper(viewport: ChatViewport) {
       const scroller = virtualizer.scrollElement;
       if (!scroller) return;
       const isScrolling = viewport.isMoving || hasScrolled(scroller);
-      const mustKeepLine = newWidth !== width && !isScrolling && !viewport.following.getSnapshot();
+      const mustKeepLine = newWidth !== width && !viewport.following.getSnapshot();
       width = newWidth;
+      // The line is recorded when the scrolling ends.
+      if (isScrolling) return;
       // Waits until the virtualizer has moved all rows.
       queueMicrotask(() => {
         const movement = mustKeepLine && measureMovement();
