@@ -1530,6 +1530,16 @@ describe('after a page has changed, the browser tools', () => {
     expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
   });
 
+  it('wait for a new element that has the ID of an earlier one, even if it has another text', async () => {
+    await open('/messages');
+    await runInPage(`document.querySelector('button').id = 'month-button'`);
+    const send = find(await read(), 'Send');
+    await runInPage(
+      `document.querySelector('#month-button').outerHTML = '<button id="month-button">Undo</button>'`,
+    );
+    expect(await wait(send, 'visible')).toBe(true);
+  });
+
   it('report the button of a removed row as detached, and not as visible, if the list reuses it for another row', async () => {
     await open('/same');
     const remove = find(await read(), 'Delete', 'Bob Hill');

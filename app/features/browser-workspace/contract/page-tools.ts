@@ -22,8 +22,8 @@ export interface ElementQuery {
   isFound?: boolean;
   /**
    * Whether the tool only waits until an element of a snapshot changes its state, for example until it is hidden. An
-   * element that is still on the page then counts as the same as long as the name of its row is still there, even if
-   * other text in the row has changed.
+   * element then counts as the same while its row still has a text that hardly any other row has, such as a person's name,
+   * even if other text in the row has changed.
    */
   isWatched?: boolean;
 }

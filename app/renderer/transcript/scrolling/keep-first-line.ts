@@ -2,7 +2,7 @@ import type { ChatViewport } from './chat-viewport';
 import type { RowVirtualizer } from './row-heights';
 import { getVisibleExtent } from './visible-extent';
 
-/** The height of the fade at the top of the transcript, and of the space below the letters of a line, in pixels. */
+/** The height of the fade at the top of the transcript (`--space-4`), and of the space below the letters of a line. */
 const UNREADABLE_HEIGHT = 16 + 6;
 
 /** Returns the beginning of the first readable line, or the element there if it has no text, such as a picture. */

@@ -60,14 +60,14 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const rarest = lasting.length > 0 ? lasting : rare;
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
-    const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     const rareTexts = isMixed ? [] : rarest;
+    const name = rareTexts.find((each) => /\p{L}{3}/u.test(each)) ?? rareTexts.join(' ');
     allNames.push(withoutMeasurements(rareTexts[0] ?? ''));
     for (const [index, element] of group.entries()) {
       const position = `${index + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name: isMixed ? '' : name, rareTexts, allNames });
+      rows.set(element, { texts, stableText, name, rareTexts, allNames });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));

@@ -67,7 +67,7 @@ function keyOf({ selector, index }: ElementQuery): string {
 
 /** Returns whether a locator only says at which position an element is, as in "button >> nth=2" or "li:nth-child(2)". */
 const isPosition = ({ selector, index }: ElementQuery) =>
-  index !== undefined || /nth[=-]/.test(selector);
+  index !== undefined || / nth=|:nth-/.test(selector);
 
 /** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
 const kindOf = (element: Element) =>
