@@ -40,6 +40,17 @@ const RESTLESS = page(
   <button onclick="tell('restless')" style="height: 30px; animation: bounce 1s infinite">Buy</button>`,
 );
 
+/** A button that moves down while the mouse button is pressed on it. The page is busy until it can draw the next frame. */
+const SHIFTED = page(
+  'Shifted',
+  `<div id="message"></div><button onclick="tell('bought')">Buy</button><script>
+    document.querySelector('button').onmousedown = () => {
+      requestAnimationFrame(() => { message.style.height = '80px' });
+      for (const end = performance.now() + 50; performance.now() < end; );
+    };
+  </script>`,
+);
+
 const ROWS = page(
   'Rows',
   `<button onclick="remove()">Accept cookies</button>${['A', 'B', 'C']
@@ -772,6 +783,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/sliding': SLIDING,
     '/restless': RESTLESS,
+    '/shifted': SHIFTED,
     '/rows': ROWS,
     '/same': people('same elements'),
     '/moved': people('moved elements'),
@@ -842,6 +854,9 @@ it('browser_click hits the intended element even if the element is moving', asyn
   await open('/restless');
   expect(await call('browser_click', css('button'))).toMatchObject({ clicked: true });
   await hears('restless');
+  await open('/shifted');
+  expect(await call('browser_click', css('button'))).toMatchObject({ clicked: true });
+  await hears('bought');
 });
 
 it('browser_click finds an element of the last snapshot although the element before it has disappeared', async () => {

@@ -1,4 +1,5 @@
 import { getPageAutomationEngine } from './engine';
+import { elementAt, isWithin } from './page-tree';
 
 /** All events of a click, in the order in which the browser dispatches them. */
 const EVENTS = [
@@ -20,6 +21,25 @@ const MAX_GUARD_MS = 2000;
 let end = () => '';
 
 /**
+ * Describes the element under the pointer if the page has moved or replaced the expected element while the mouse button
+ * was down, because the expected element then gets no click. Returns an empty string if the element was covered or
+ * removed, because the page may have reacted to `mousedown`.
+ */
+function describeUnexpectedElement(
+  path: readonly EventTarget[],
+  expectedElement: Element,
+  { clientX, clientY }: PointerEvent,
+): string {
+  const describe = (element: Element) => getPageAutomationEngine().previewNode(element);
+  const description = describe(expectedElement);
+  const elements = path.filter((each) => each instanceof Element);
+  if (elements.some((each) => describe(each) === description)) return 'a new copy of the element';
+  const { left, top, right, bottom, width } = expectedElement.getBoundingClientRect();
+  const isUnderPointer = left <= clientX && clientX <= right && top <= clientY && clientY <= bottom;
+  return width === 0 || isUnderPointer ? '' : describe(elements[0] ?? document.body);
+}
+
+/**
  * Blocks the next click unless it hits `expectedElement`, because the page may move another element under the pointer
  * at the last moment.
  */
@@ -28,43 +48,35 @@ export function blockNextClickOnOtherElements(expectedElement: Element): void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   let wrongElement: string | null = null;
-  let isConnectedAfterMouseDown = false;
-  let wasReplaced = false;
+  let isHitAfterMouseDown = false;
+  let elementAtEnd = '';
   const listener = (event: Event) => {
     if (!event.isTrusted) return;
     const path = event.composedPath();
     wrongElement ??= path.includes(expectedElement)
       ? ''
       : getPageAutomationEngine().previewNode(path[0] as Node);
-    // Detects that the page has replaced the element with an identical copy since `mousedown`.
-    if (
-      event.type === 'pointerup' &&
-      isConnectedAfterMouseDown &&
-      !path.includes(expectedElement)
-    ) {
-      const preview = getPageAutomationEngine().previewNode(expectedElement);
-      wasReplaced = path.some(
-        (node) =>
-          node instanceof Element && getPageAutomationEngine().previewNode(node) === preview,
-      );
+    if (event.type === 'pointerup' && isHitAfterMouseDown && !path.includes(expectedElement)) {
+      elementAtEnd = describeUnexpectedElement(path, expectedElement, event as PointerEvent);
     }
     if (!wrongElement) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // Checks whether `mousedown` has removed the element from the page, as many menus do with the clicked item.
-  const checkConnection = () =>
-    queueMicrotask(() => (isConnectedAfterMouseDown = expectedElement.isConnected));
-  window.addEventListener('mousedown', checkConnection, { signal: listening.signal });
+  // Checks whether the page has reacted to `mousedown` itself, as many menus do.
+  const checkHit = (event: MouseEvent) =>
+    queueMicrotask(() => {
+      const hit = elementAt({ x: event.clientX, y: event.clientY });
+      isHitAfterMouseDown = hit !== null && isWithin(hit, expectedElement);
+    });
+  window.addEventListener('mousedown', checkHit, { signal: listening.signal });
   const timer = setTimeout(() => listening.abort(), MAX_GUARD_MS);
   end = () => {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // If the page replaces the element while the mouse button is down, neither the old nor the new element gets a
-    // click. This therefore counts as an obstacle.
-    return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
+    return wrongElement || elementAtEnd;
   };
 }
 
