@@ -612,6 +612,38 @@ const sections = (closing: 'hides' | 'removes') =>
   </script>`,
   );
 
+/** A shopping list. `rename` shows other products in the same rows, and `move` moves the first row to the end. */
+const SHOPPING = page(
+  'Shopping list',
+  `<ol>${['Milk', 'Bread', 'Eggs']
+    .map(
+      (name) => `<li><input aria-label="Name" value="${name}"> <input aria-label="Amount">
+        <i>2.50 €</i> <button onclick="tell(this.parentNode.querySelector('input').value)">Remove</button>`,
+    )
+    .join('')}</ol><script>
+    const list = document.querySelector('ol');
+    list.oninput = ({ target }) => { target.parentNode.querySelector('i').textContent = target.value + ' €'; };
+    list.onchange = (event) => event.stopPropagation();
+    const move = () => list.append(list.firstElementChild);
+    const rename = (names) => {
+      for (const [index, item] of [...list.children].entries()) item.firstChild.value = names[index];
+    };
+  </script>`,
+);
+
+/** The details of a customer, inside a web component. The same buttons are used for all customers. */
+const DETAILS = page(
+  'Customers',
+  `<customer-details></customer-details><script>
+    const tree = document.querySelector('customer-details').attachShadow({ mode: 'open' });
+    const names = ['Ann', 'Bob', 'Cid'];
+    tree.innerHTML = '<h2>Ann</h2><button>Next</button> <button>Delete</button>';
+    const [heading, next, remove] = tree.children;
+    next.onclick = () => { heading.textContent = names[names.indexOf(heading.textContent) + 1]; };
+    remove.onclick = () => tell(heading.textContent);
+  </script>`,
+);
+
 /** A page with four buttons, each in a section with another kind of title. `show` replaces all sections. */
 const TITLED = page(
   'Titled',
@@ -822,6 +854,8 @@ beforeAll(async () => {
     '/hidden-section': sections('hides'),
     '/removed-section': sections('removes'),
     '/titled': TITLED,
+    '/shopping': SHOPPING,
+    '/customers': DETAILS,
     '/servers': SERVERS,
     '/reused': REUSED,
     '/messages': MESSAGES,
@@ -897,9 +931,7 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
     }
     await hears(presses.map((each) => `${each.join(' ')},`).join(' '));
     const gone = await press('Open', 'Ann Smith');
-    expect(gone.error.message).toBe(
-      '“Open” of “Ann Smith” is no longer on the page. Take a fresh snapshot.',
-    );
+    expect(gone.error.message).toMatch(/^“Open” of “Ann Smith” .* Take a fresh snapshot\.$/);
   },
 );
 
@@ -1513,6 +1545,37 @@ describe('after a page has changed, the browser tools', () => {
       expect(await click(button)).toBe('element_changed');
     },
   );
+
+  it('tell rows apart by the names in their text fields', async () => {
+    await open('/shopping');
+    const { elements } = await read();
+    const use = async (name: string, row: number, value?: string) => {
+      const found = elements.filter((each: Record<string, string>) => each.description === name);
+      const tool = value === undefined ? 'browser_click' : 'browser_fill';
+      return (await call(tool, { ...locatorOf(found[row]), value })).error.code;
+    };
+    await runInPage('move()');
+    expect(await use('Remove', 0)).toBe('');
+    // A tool may change the row that it has used, including its name.
+    expect(await use('Amount', 1, '3')).toBe('');
+    expect(await use('Name', 1, 'Rye bread')).toBe('');
+    expect(await use('Remove', 1)).toBe('');
+    await runInPage(`rename(['Eggs', 'Milk', 'Rye bread'])`);
+    expect(await use('Remove', 1)).toBe('element_changed');
+    expect(await use('Name', 0, 'Oat milk')).toBe('element_changed');
+    await hears('Milk Rye bread');
+  });
+
+  it('don’t use a button after the title above it has changed, unless a tool may have changed the title', async () => {
+    await open('/customers');
+    const remove = find(await read(), 'Delete');
+    await runInPage('next.click()');
+    expect(await click(remove)).toBe('element_changed');
+    const snapshot = await read();
+    expect(await click(find(snapshot, 'Next'))).toBe('');
+    expect(await click(find(snapshot, 'Delete'))).toBe('');
+    await hears('Cid');
+  });
 
   it('find the button of a form after a new message has appeared above the form', async () => {
     await open('/messages');

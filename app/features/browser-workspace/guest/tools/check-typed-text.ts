@@ -1,4 +1,5 @@
 import type { ElementQuery } from '../../contract/page-tools';
+import { noteTypedText } from './entered-words';
 import { findElements } from './remembered-elements';
 
 /**
@@ -35,6 +36,7 @@ export function readFieldValueIfDifferent(
   expectedField: ElementQuery & { value: string },
 ): string | null {
   const { element: field } = findElements(expectedField);
+  if (field) noteTypedText(field);
   let actual: string;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
     actual = field.value;

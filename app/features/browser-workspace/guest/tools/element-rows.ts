@@ -26,6 +26,13 @@ export interface Row {
   allNames: readonly string[];
 }
 
+/** Returns the number of levels in the DOM tree from an element up to its row, or to the calendar of a day. */
+export function getRowHeight(element: Element, text: string): number {
+  const isDay = /^\d{1,2}$/.test(text) && readDaysOfCalendarAroundElement(element) !== '';
+  const isRow = (box: Element) => box.matches(isDay ? CALENDARS : ROWS);
+  return Math.max(0, getElementAndAncestors(element).findIndex(isRow));
+}
+
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => getElementAndAncestors(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);

@@ -1,5 +1,6 @@
 import type { PageOutcome } from '../../contract/page-tools';
 import '../mutation-authorizer';
+import { rememberUse } from './row-items';
 
 /**
  * Returns whether the tool call may still change the page. Call this before each change, because the tool call may have
@@ -25,6 +26,7 @@ export const pending = (matchCount: number, lost = ''): PageOutcome => ({
 
 /** Dispatches the events that a change by the user would cause. */
 export function dispatchChangeEvents(element: Element): void {
+  rememberUse(element);
   element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   element.dispatchEvent(new Event('change', { bubbles: true }));
 }

@@ -3,6 +3,7 @@ import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/p
 import { blockNextClickOnOtherElements } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
 import { getPageAutomationEngine } from './engine';
+import { prepareForTyping } from './entered-words';
 import {
   getLabels,
   isCodeEditor,
@@ -14,6 +15,7 @@ import {
 import { blurFocusedField } from './focused-field';
 import { getRenderedParent } from './page-tree';
 import { type FoundElements, findElements } from './remembered-elements';
+import { rememberUse } from './row-items';
 import { Visibility } from './visibility';
 
 /** The maximum time to wait for animation frames. The browser may not render any for an invisible page. */
@@ -77,10 +79,14 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
   };
   if (isUnreachable || isUserAnnotating) return described;
   if (flags.guardsPress) blockNextClickOnOtherElements(clickPoint.receiver);
+  if (flags.guardsPress || flags.focus) rememberUse(element);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });
-    if (flags.selectContent && described.editable) selectContent(element);
+    if (flags.selectContent && described.editable) {
+      prepareForTyping(element);
+      selectContent(element);
+    }
   }
   return described;
 }

@@ -1,40 +1,45 @@
 /**
  * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
- * own text and the text of the row that contains it. If several rows share the same text, uses a larger parent's text.
- * While the element itself is still on the page, measurements in its row and lists beside it may change, unless the page
- * has reused the element for another item. Another element may only replace it in a section with the same titles.
+ * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
+ * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
+ * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
+ * replace it in a section with the same titles.
  */
 import type { ElementQuery } from '../../contract/page-tools';
-import { CALENDARS, isInCalendarHeader, readDaysOfCalendarAroundElement } from './calendars';
+import { isInCalendarHeader } from './calendars';
 import {
   areRowsReplaced,
   DETAILS,
+  getRowHeight,
   LISTS,
-  ROWS,
   type Row,
   readFirstItems,
   readRows,
 } from './element-rows';
-import { collectDistinctTexts, readElementName } from './element-texts';
+import { readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
-import { findHeadings, readSectionTitles } from './section-titles';
+import {
+  countUses,
+  hasSameNames,
+  hasSameWords,
+  type Item,
+  isInSameRow,
+  isItemUnchanged,
+  type RememberedRow,
+  readItem,
+} from './row-items';
+import { SectionTitles, withoutCounts } from './section-titles';
 
-interface RememberedElement {
+interface RememberedElement extends RememberedRow {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
   path?: WeakRef<Element>[];
   /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
   neighbors?: { names: readonly string[]; listItems: readonly string[] };
   kind: string;
   text: string;
-  /** The number of levels in the DOM tree from the element up to the row that contains it. */
-  rowHeight: number;
-  /** The text of the row, which no other row has. Small numbers are left out, unless only they make it unique. */
-  rowText: string;
   fullRowText: string;
-  /** The texts in the row that the fewest other rows have, such as a person's name. */
-  rareTexts: readonly string[];
   /** The part of `rowText` that has to stay the same while the element itself is still on the page. */
   stableText: string;
   /** A short name for the row that contains the element. It is shown to the agent. */
@@ -90,29 +95,13 @@ const isVisible = (element: Element) =>
 const getPath = (element: Element) =>
   getElementAndAncestors(element).map((each) => new WeakRef(each));
 
-function rowHeightOf(element: Element): number {
-  const isDay =
-    /^\d{1,2}$/.test(textOf(element)) && readDaysOfCalendarAroundElement(element) !== '';
-  const height = getElementAndAncestors(element).findIndex((box) =>
-    box.matches(isDay ? CALENDARS : ROWS),
-  );
-  return Math.max(0, height);
-}
-
-/** Returns whether an element's row still has one of its rare texts. If not, the page uses the element for another row. */
-function isInSameRow(element: Element, { rowHeight, rareTexts }: RememberedElement): boolean {
-  if (rareTexts.length === 0) return true;
-  const row = getElementAndAncestors(element)[rowHeight];
-  const texts = row ? collectDistinctTexts(row) : [];
-  return rareTexts.some((each) => texts.includes(each));
-}
-
 /** Returns a selector that no earlier snapshot has used for a different element. */
-function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
+function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement, item: Item) {
   let { selector } = query;
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
-    if (!known || (known.text === text && known.rowText === rowText)) return selector;
+    const isSame = known?.text === text && known.rowText === rowText;
+    if (!known || (isSame && hasSameWords(item, known))) return selector;
     // This selector already identifies another element. Make it unique by adding a `:not()` that excludes nothing.
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
@@ -124,16 +113,18 @@ export class ElementIdentifier {
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
   private readonly listItems = new Map<Element, string[]>();
-  private readonly headings = findHeadings();
+  private readonly sectionTitles = new SectionTitles();
 
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
-    const selector = chooseSelector(query, identified);
+    const item = readItem(element, identified);
+    const selector = chooseSelector(query, identified, item);
     const key = keyOf({ ...query, selector });
     this.snapshot.push([key, identified]);
     remembered.delete(key);
     const neighbors = this.readNeighbors(element, identified);
-    remembered.set(key, { ...identified, path: getPath(element), neighbors });
+    const [path, useCount] = [getPath(element), countUses()];
+    remembered.set(key, { ...identified, path, neighbors, item, useCount });
     const [oldest = ''] = remembered.keys();
     if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
@@ -146,19 +137,37 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { kind, text, rowHeight, rowText, fullRowText, rareTexts, stableText, sectionTitles } =
-      listed;
+    const { text, rowText, sectionTitles } = listed;
+    const former = listed.path?.[0]?.deref();
+    const unchanged = former?.isConnected && textOf(former) === text ? former : null;
+    if (!rowText) return unchanged;
+    if (isWatched && unchanged && isInSameRow(unchanged, listed)) return unchanged;
+    const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
+    const found = isSame ? unchanged : this.findByText(listed, isWatched);
+    if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
+    const titles = this.sectionTitles.read(found);
+    if (found !== former) return titles === sectionTitles ? found : null;
+    // Tools may have changed the titles themselves, for example by clicking “Next”.
+    const isSameTitle = withoutCounts(titles) === withoutCounts(sectionTitles);
+    return isSameTitle || listed.useCount !== countUses() || isInCalendarHeader(found)
+      ? found
+      : null;
+  }
+
+  private findByText(listed: RememberedElement, isWatched: boolean): Element | null {
+    const { kind, text, rowHeight, rowText, fullRowText, rareTexts, stableText } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
-    const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText || (isWatched && unchanged && isInSameRow(unchanged, listed))) return unchanged;
     const rows = this.rowsAt(rowHeight, kind, text);
     const isSame = (each: Element) => {
       const texts = rows.get(each)?.texts;
       if (!texts?.includes(rowText)) return false;
       return texts.includes(fullRowText) || this.isForSameItem(each, listed);
     };
-    const isSimilar = (each: Element) => stableText && rows.get(each)?.stableText === stableText;
+    const isSimilar = (each: Element) => {
+      const row = rows.get(each);
+      return hasSameNames(row, listed) || (stableText && row?.stableText === stableText);
+    };
     if (former && isSame(former)) return former;
     if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
@@ -171,9 +180,7 @@ export class ElementIdentifier {
     // Otherwise, a field in a closed section would be confused with the same field in an open one.
     const place = former && isVisible(former) ? null : path.find((each) => each?.isConnected);
     if (found && place && !isWithin(found, place)) return null;
-    const replacement = former?.isConnected ? null : found;
-    if (replacement && readSectionTitles(replacement, this.headings) !== sectionTitles) return null;
-    const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
+    const isOrdered = found && rowHeight > getRowHeight(found, text) && !rowText.startsWith('1/1 ');
     const isInDetails = found && getElementAndAncestors(found)[rowHeight]?.matches(DETAILS);
     return same.length > 1 || isOrdered || isInDetails ? null : found;
   }
@@ -189,9 +196,9 @@ export class ElementIdentifier {
       rareTexts: [] as readonly string[],
       stableText: '',
       rowName: '',
-      sectionTitles: readSectionTitles(element, this.headings),
+      sectionTitles: this.sectionTitles.read(element),
     };
-    for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
+    for (let rowHeight = getRowHeight(element, text); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
       const { uniqueText: rowText = '', stableText, name, rareTexts } = row;
@@ -205,12 +212,12 @@ export class ElementIdentifier {
   }
 
   /**
-   * Returns whether an element still belongs to the same item after numbers or lists in its row have changed. If the page
-   * now also shows other items or section titles, it may use the element for another item.
+   * Returns whether an element still belongs to the same item after some text in its row has changed. If the page now also
+   * shows other items or section titles, it may use the element for another item.
    */
   private isForSameItem(element: Element, listed: RememberedElement): boolean {
     if (!listed.neighbors || !isInSameRow(element, listed)) return false;
-    if (readSectionTitles(element, this.headings) !== listed.sectionTitles) return false;
+    if (this.sectionTitles.read(element) !== listed.sectionTitles) return false;
     const { names, listItems } = listed.neighbors;
     const current = this.readNeighbors(element, listed);
     const isSameList =
@@ -282,6 +289,8 @@ export function findElements(query: ElementQuery): FoundElements {
   }
   const name = listed.text ? `“${listed.text}”` : `The ${listed.kind.split(' ')[0]} element`;
   const row = listed.rowName && ` of “${listed.rowName}”`;
-  const state = former?.isConnected && !isVisible(former) ? 'hidden' : 'no longer on the page';
-  return { matches: [], element, lost: `${name}${row} is ${state}. Take a fresh snapshot.` };
+  let state = 'is no longer on the page';
+  if (former?.isConnected && textOf(former) === listed.text)
+    state = isVisible(former) ? 'may now belong to another item' : 'is hidden';
+  return { matches: [], element, lost: `${name}${row} ${state}. Take a fresh snapshot.` };
 }

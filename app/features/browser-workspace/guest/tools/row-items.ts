@@ -1,0 +1,80 @@
+/** Reads the item that a row shows, such as a product in a shopping cart, and compares it with an earlier snapshot. */
+import { ROWS, type Row } from './element-rows';
+import { collectDistinctTexts, withoutMeasurements } from './element-texts';
+import { readEnteredWords } from './entered-words';
+import { getElementAndAncestors, isWithin } from './page-tree';
+
+export interface Item {
+  /** The item's text, without measurements. */
+  text: string;
+  /** The words in text fields, which aren't part of `text`. */
+  words: readonly string[];
+}
+
+export interface RememberedRow {
+  /** The number of levels in the DOM tree from the element up to the row that contains it. */
+  rowHeight: number;
+  /** The text of the row, which no other row has. Small numbers are left out, unless only they make it unique. */
+  rowText: string;
+  /** The texts in the row that the fewest other rows have, such as a person's name. */
+  rareTexts: readonly string[];
+  /** Missing if the page was reloaded after the snapshot. */
+  item?: Item;
+  /** How often tools had used elements of the page before the snapshot. Also missing after a reload. */
+  useCount?: number;
+}
+
+/** Returns an element's row. If the row has several such elements, returns only the part that belongs to this element. */
+function findItem(element: Element, { rowHeight, rowText }: RememberedRow): Element {
+  const path = getElementAndAncestors(element);
+  const isWholeRow = rowText.startsWith('1/1 ') || path[rowHeight]?.matches(ROWS);
+  return path[isWholeRow ? rowHeight : rowHeight - 1] ?? element;
+}
+
+export function readItem(element: Element, row: RememberedRow): Item {
+  const item = findItem(element, row);
+  const text = withoutMeasurements(collectDistinctTexts(item).join('\n'));
+  return { text, words: readEnteredWords(item) };
+}
+
+/** Returns whether the text fields of an item still contain all words that they contained in the snapshot. */
+export const hasSameWords = (current: Item, { item }: { item?: Item }): boolean =>
+  !item || item.words.every((each) => current.words.includes(each));
+
+/** Returns whether the texts that identify a row are still the same, whatever else in the row has changed. */
+export const hasSameNames = (current: Row | undefined, { rareTexts }: RememberedRow): boolean =>
+  rareTexts.length > 0 && current?.rareTexts.join('\n') === rareTexts.join('\n');
+
+/** Returns whether an element's row still has one of its rare texts. If not, the page uses the element for another row. */
+export function isInSameRow(element: Element, { rowHeight, rareTexts }: RememberedRow): boolean {
+  if (rareTexts.length === 0) return true;
+  const row = getElementAndAncestors(element)[rowHeight];
+  const texts = row ? collectDistinctTexts(row) : [];
+  return rareTexts.some((each) => texts.includes(each));
+}
+
+/** The element that a tool has clicked or changed last. */
+let lastUsed: WeakRef<Element> | undefined;
+let useCount = 0;
+
+/** Call this right before a tool clicks or changes an element. */
+export function rememberUse(element: Element): void {
+  lastUsed = new WeakRef(element);
+  useCount++;
+}
+
+/** Returns how often tools have clicked or changed elements of the page. */
+export const countUses = (): number => useCount;
+
+/**
+ * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in
+ * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same.
+ */
+export function isItemUnchanged(element: Element, row: RememberedRow): boolean {
+  const used = lastUsed?.deref();
+  const isInUse = used !== undefined && isWithin(used, findItem(element, row));
+  if (isInUse && /\p{L}/u.test(row.rareTexts.join(' '))) return isInSameRow(element, row);
+  if (!row.item?.words.length) return false;
+  const current = readItem(element, row);
+  return hasSameWords(current, row) && (isInUse || current.text === row.item.text);
+}
