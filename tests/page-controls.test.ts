@@ -931,7 +931,8 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
     }
     await hears(presses.map((each) => `${each.join(' ')},`).join(' '));
     const gone = await press('Open', 'Ann Smith');
-    expect(gone.error.message).toMatch(/^“Open” of “Ann Smith” .* Take a fresh snapshot\.$/);
+    const state = way === 'same' ? 'may now belong to another item' : 'is no longer on the page';
+    expect(gone.error.message).toBe(`“Open” of “Ann Smith” ${state}. Take a fresh snapshot.`);
   },
 );
 

@@ -3,7 +3,7 @@ import { isDateTimeColorOrRangeInput, isEditable } from './fields';
 import { findElementsByTag } from './page-tree';
 
 /** The texts that tools have typed into fields, and what the fields contained before. */
-const typedTexts = new WeakMap<Element, { former: string; text?: string }>();
+const typedTexts = new WeakMap<Element, { former: string; text: string }>();
 
 /** Custom select boxes are left out, because their text also changes when an option is clicked. */
 const isTextField = (field: Element) =>
@@ -29,7 +29,9 @@ export function readEnteredWords(element: Element): string[] {
 
 /** Call this right before a tool types into a field. */
 export function prepareForTyping(field: Element): void {
-  if (field instanceof HTMLInputElement) typedTexts.set(field, { former: readText(field) });
+  if (!(field instanceof HTMLInputElement)) return;
+  // Stores the current text as well, so that another call doesn't replace the former one.
+  typedTexts.set(field, { former: readText(field), text: field.value });
 }
 
 /** Call this right after a tool has typed into a field. */

@@ -79,8 +79,8 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
   };
   if (isUnreachable || isUserAnnotating) return described;
   if (flags.guardsPress) blockNextClickOnOtherElements(clickPoint.receiver);
-  if (flags.guardsPress || flags.focus) rememberUse(element);
   const isReady = described.offered && described.enabled;
+  if (isReady && (flags.guardsPress || flags.focus)) rememberUse(element);
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });
     if (flags.selectContent && described.editable) {
