@@ -644,6 +644,20 @@ const DETAILS = page(
   </script>`,
 );
 
+/** A page that asks whether to delete a file. It can ask about another file in the same dialog or in a new one. */
+const QUESTION = page(
+  'Question',
+  `<button>Refresh</button><div id="place"></div><script>
+    const textOf = (name) => name + ' will be deleted for everyone.';
+    const reuse = (name) => { document.querySelector('dialog p').textContent = textOf(name); };
+    const replace = (name) => {
+      place.innerHTML = '<dialog open style="top: 200px"><h2>Delete this file?</h2>' +
+        '<p>' + textOf(name) + '</p><button onclick="tell(this.textContent)">Delete</button></dialog>';
+    };
+    replace('Plan.pdf');
+  </script>`,
+);
+
 /** A page with four buttons, each in a section with another kind of title. `show` replaces all sections. */
 const TITLED = page(
   'Titled',
@@ -853,6 +867,7 @@ beforeAll(async () => {
     '/writing': WRITING,
     '/hidden-section': sections('hides'),
     '/removed-section': sections('removes'),
+    '/question': QUESTION,
     '/titled': TITLED,
     '/shopping': SHOPPING,
     '/customers': DETAILS,
@@ -1576,6 +1591,40 @@ describe('after a page has changed, the browser tools', () => {
     expect(await click(find(snapshot, 'Next'))).toBe('');
     expect(await click(find(snapshot, 'Delete'))).toBe('');
     await hears('Cid');
+  });
+
+  it('use a button although the heading above it or a time in its row changes all the time, after refusing it once', async () => {
+    const times = ['10:30', '10:31', '10:32'];
+    const use = async (
+      name: string,
+      row: string | undefined,
+      change: (index: number) => string,
+    ) => {
+      for (const [index, code] of ['element_changed', ''].entries()) {
+        const button = find(await read(), name, row);
+        await runInPage(change(index));
+        expect(await click(button)).toBe(code);
+      }
+    };
+    await open('/customers');
+    await use('Delete', undefined, (index) => `heading.textContent = '${times[index]}'`);
+    await hears('10:31');
+    await open('/servers');
+    await use('Stop', 'Visit', (index) => `change({ '${times[index]}': '${times[index + 1]}' })`);
+    await hears('row 6');
+  });
+
+  it('don’t answer a question that is now about another item, in the same dialog or in a new one', async () => {
+    await open('/question');
+    let snapshot = await read();
+    await runInPage(`reuse('Notes.txt')`);
+    expect(await click(find(snapshot, 'Delete'))).toBe('element_changed');
+    snapshot = await read();
+    expect(await click(find(snapshot, 'Refresh'))).toBe('');
+    await runInPage(`replace('Budget.xlsx')`);
+    expect(await click(find(snapshot, 'Delete'))).toBe('element_changed');
+    expect(await click(find(await read(), 'Delete'))).toBe('');
+    await hears('Delete');
   });
 
   it('find the button of a form after a new message has appeared above the form', async () => {

@@ -94,11 +94,11 @@ export function readElementName(element: Element): string {
 export const withoutSmallNumbers = (text: string) =>
   text.replace(/(?<![\d.,:#-])\d{1,2}(?= \p{Ll}|\)$)(?! [ap]\.?m\b| \p{L}+ \d{4})/gmu, '#');
 
-/** Also replaces percentages, durations and amounts of data, as in "57 %" and "1.5 GB", but not times of day. */
-export const withoutMeasurements = (text: string) =>
-  withoutSmallNumbers(
-    text.replace(
-      /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)* ?(%|(ms|s|min|h|[kKMGT]i?B)(?![\p{L}\d]))/gu,
-      '#',
-    ),
+/** Replaces percentages, durations and amounts of data, as in "57 %" and "1.5 GB", but not times of day. */
+export const withoutUnits = (text: string) =>
+  text.replace(
+    /(?<![\p{L}\d.,:#-])[+−-]?\d+([.,]\d+)* ?(%|(ms|s|min|h|[kKMGT]i?B)(?![\p{L}\d]))/gu,
+    '#',
   );
+
+export const withoutMeasurements = (text: string) => withoutSmallNumbers(withoutUnits(text));

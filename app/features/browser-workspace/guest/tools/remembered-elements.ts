@@ -3,7 +3,7 @@
  * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
  * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
  * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
- * replace it in a section with the same titles.
+ * replace it in a section with the same titles. Text that changes all the time leads to a single refusal.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { isInCalendarHeader } from './calendars';
@@ -22,6 +22,7 @@ import { getLabels } from './fields';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
 import {
   countUses,
+  hasLiveText,
   hasSameNames,
   hasSameWords,
   type Item,
@@ -30,11 +31,9 @@ import {
   type RememberedRow,
   readItem,
 } from './row-items';
-import { SectionTitles, withoutCounts } from './section-titles';
+import { type RememberedSections, SectionTitles } from './section-titles';
 
-interface RememberedElement extends RememberedRow {
-  /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
-  path?: WeakRef<Element>[];
+interface RememberedElement extends RememberedRow, RememberedSections {
   /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
   neighbors?: { names: readonly string[]; listItems: readonly string[] };
   kind: string;
@@ -44,8 +43,6 @@ interface RememberedElement extends RememberedRow {
   stableText: string;
   /** A short name for the row that contains the element. It is shown to the agent. */
   rowName: string;
-  /** The titles of the sections that contain the element, such as headings and the name of its tab. */
-  sectionTitles: string;
   isFromOtherPage?: boolean;
 }
 
@@ -137,24 +134,25 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { text, rowText, sectionTitles } = listed;
+    const { text, rowText } = listed;
     const former = listed.path?.[0]?.deref();
     const unchanged = former?.isConnected && textOf(former) === text ? former : null;
     if (!rowText) return unchanged;
     if (isWatched && unchanged && isInSameRow(unchanged, listed)) return unchanged;
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
-    if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
-    const titles = this.sectionTitles.read(found);
-    if (found !== former) return titles === sectionTitles ? found : null;
-    // Tools may have changed the titles themselves, for example by clicking “Next”.
-    const isSameTitle = withoutCounts(titles) === withoutCounts(sectionTitles);
-    return isSameTitle || listed.useCount !== countUses() || isInCalendarHeader(found)
-      ? found
-      : null;
+    const isSameItem = found && hasSameWords(readItem(found, listed), listed);
+    return isSameItem && this.sectionTitles.areSame(found, listed) ? found : null;
   }
 
-  private findByText(listed: RememberedElement, isWatched: boolean): Element | null {
+  /** Finds an element although the text around it changes all the time. One of the rare texts in its row is enough. */
+  findDespiteLiveText(listed: RememberedElement): Element | null {
+    const former = listed.path?.[0]?.deref();
+    const isSame = former?.isConnected && isVisible(former) && textOf(former) === listed.text;
+    return isSame && isInSameRow(former, listed, true) ? former : this.findByText(listed, true);
+  }
+
+  private findByText(listed: RememberedElement, isLenient: boolean): Element | null {
     const { kind, text, rowHeight, rowText, fullRowText, rareTexts, stableText } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
@@ -171,9 +169,10 @@ export class ElementIdentifier {
     if (former && isSame(former)) return former;
     if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
-    // If the tool only waits, and doesn't use the element, the row of a new element just needs one of the rare texts.
+    // If the tool only waits, or if the text changes all the time, the row of a new element just needs one rare text.
     const same = [...rows.keys()].filter(
-      (each) => isSame(each) || (isWatched && rareTexts.length > 0 && isInSameRow(each, listed)),
+      (each) =>
+        isSame(each) || (isLenient && rareTexts.length > 0 && isInSameRow(each, listed, true)),
     );
     const [found = null] = same;
     // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
@@ -196,7 +195,7 @@ export class ElementIdentifier {
       rareTexts: [] as readonly string[],
       stableText: '',
       rowName: '',
-      sectionTitles: this.sectionTitles.read(element),
+      ...this.sectionTitles.readAll(element),
     };
     for (let rowHeight = getRowHeight(element, text); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
@@ -282,7 +281,12 @@ export function findElements(query: ElementQuery): FoundElements {
   }
   const former = listed.path?.[0]?.deref();
   let element = query.isFound ? former : null;
-  if (!element?.isConnected) element = new ElementIdentifier().find(listed, query.isWatched);
+  if (!element?.isConnected) {
+    const identifier = new ElementIdentifier();
+    element = identifier.find(listed, query.isWatched);
+    if (!element && !query.isWatched && hasLiveText(listed))
+      element = identifier.findDespiteLiveText(listed);
+  }
   if (element) {
     listed.path = getPath(element);
     return { matches: [element], element, lost: '' };

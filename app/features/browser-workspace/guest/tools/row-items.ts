@@ -20,8 +20,6 @@ export interface RememberedRow {
   rareTexts: readonly string[];
   /** Missing if the page was reloaded after the snapshot. */
   item?: Item;
-  /** How often tools had used elements of the page before the snapshot. Also missing after a reload. */
-  useCount?: number;
 }
 
 /** Returns an element's row. If the row has several such elements, returns only the part that belongs to this element. */
@@ -45,12 +43,24 @@ export const hasSameWords = (current: Item, { item }: { item?: Item }): boolean 
 export const hasSameNames = (current: Row | undefined, { rareTexts }: RememberedRow): boolean =>
   rareTexts.length > 0 && current?.rareTexts.join('\n') === rareTexts.join('\n');
 
-/** Returns whether an element's row still has one of its rare texts. If not, the page uses the element for another row. */
-export function isInSameRow(element: Element, { rowHeight, rareTexts }: RememberedRow): boolean {
+/** Replaces the numbers that can change by themselves, as in “Tea 08:47” and “3 shares, worth 169.38”. */
+const withoutLiveNumbers = (text: string) =>
+  withoutMeasurements(text).replace(/(?<=\p{L}.*)\d+([.,:]\d+)+/gu, '#');
+
+/**
+ * Returns whether an element's row still has one of its rare texts. If not, the page uses the element for another row.
+ * Numbers in these texts may only differ if they are known to change by themselves.
+ */
+export function isInSameRow(
+  element: Element,
+  { rowHeight, rareTexts }: RememberedRow,
+  hasLiveNumbers = false,
+): boolean {
   if (rareTexts.length === 0) return true;
+  const read = hasLiveNumbers ? withoutLiveNumbers : String;
   const row = getElementAndAncestors(element)[rowHeight];
-  const texts = row ? collectDistinctTexts(row) : [];
-  return rareTexts.some((each) => texts.includes(each));
+  const texts = row ? collectDistinctTexts(row).map(read) : [];
+  return rareTexts.some((each) => texts.includes(read(each)));
 }
 
 /** The element that a tool has clicked or changed last. */
@@ -65,6 +75,20 @@ export function rememberUse(element: Element): void {
 
 /** Returns how often tools have clicked or changed elements of the page. */
 export const countUses = (): number => useCount;
+
+/** For each element that wasn't found, what the snapshot had recorded about it the first time. */
+const refused = new Map<string, object>();
+
+/**
+ * Call this if an element from a snapshot isn't found. Returns whether the text around it changes all the time, such as a
+ * price or the time on a stopwatch: the agent has read the page again after an earlier refusal, and hasn't used it since.
+ */
+export function hasLiveText(listed: { text: string; rowName: string; useCount?: number }): boolean {
+  const key = `${listed.text}\n${withoutLiveNumbers(listed.rowName)}`;
+  const first = refused.get(key) ?? listed;
+  refused.set(key, first);
+  return first !== listed && listed.useCount === useCount;
+}
 
 /**
  * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in

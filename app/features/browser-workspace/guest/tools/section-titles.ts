@@ -1,14 +1,49 @@
+import { isInCalendarHeader } from './calendars';
+import { DialogTexts, findDialog } from './dialog-texts';
 import { readAriaName, readElementName, withoutSmallNumbers } from './element-texts';
 import { getElementAndAncestors } from './page-tree';
+import { countUses } from './row-items';
+
+/** What a snapshot says about the sections that contain an element. */
+export interface RememberedSections {
+  /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
+  path?: WeakRef<Element>[];
+  /** How often tools had used elements of the page before the snapshot. Also missing after a reload. */
+  useCount?: number;
+  /** The titles of the sections, such as headings and the name of the element's tab. */
+  sectionTitles: string;
+  /** The text of the dialog or notification that contains the element. */
+  dialogText: string;
+}
 
 /** Leaves out the counts at the end of titles, as in “Orders (112)” and “Open tasks 4”. */
-export const withoutCounts = (titles: string): string =>
+const withoutCounts = (titles: string): string =>
   titles.replace(/ ?\( ?[\d#]+ ?\)$| \d{1,2}$/gm, '');
 
-/** Reads the titles of sections. Create a new instance whenever the page may have changed. */
+/** Reads the titles and dialogs around elements. Create a new instance whenever the page may have changed. */
 export class SectionTitles {
   /** The headings of the page and of each shadow tree. */
   private readonly headings = new Map<Node, Element[]>();
+  private readonly dialogTexts = new DialogTexts();
+
+  readAll(element: Element): { sectionTitles: string; dialogText: string } {
+    return { sectionTitles: this.read(element), dialogText: this.dialogTexts.read(element) };
+  }
+
+  /**
+   * Returns whether the titles and the dialog around an element are still the same. If the snapshot contained this element
+   * or dialog, tools may have changed its titles or text since then, for example by clicking “Next”.
+   */
+  areSame(element: Element, listed: RememberedSections): boolean {
+    const former = listed.path?.map((each) => each.deref()) ?? [];
+    const isUsed = listed.useCount !== countUses();
+    const isOpen = isUsed && former.includes(findDialog(element));
+    if (!isOpen && this.dialogTexts.read(element) !== listed.dialogText) return false;
+    const titles = this.read(element);
+    if (element !== former[0]) return titles === listed.sectionTitles;
+    const isSameTitle = withoutCounts(titles) === withoutCounts(listed.sectionTitles);
+    return isSameTitle || isUsed || isInCalendarHeader(element);
+  }
 
   /**
    * Returns the titles of all sections that contain an element: the headings above it, and names such as that of its
