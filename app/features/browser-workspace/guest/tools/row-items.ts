@@ -78,16 +78,19 @@ export const countUses = (): number => useCount;
 
 /** For each element that wasn't found, what the snapshot had recorded about it the first time. */
 const refused = new Map<string, object>();
+/** The elements around which text changes all the time, such as a price or the time on a stopwatch. */
+const live = new Set<string>();
 
 /**
- * Call this if an element from a snapshot isn't found. Returns whether the text around it changes all the time, such as a
- * price or the time on a stopwatch: the agent has read the page again after an earlier refusal, and hasn't used it since.
+ * Call this if an element from a snapshot isn't found. Returns whether the text around it changes all the time. This is the
+ * case if the agent had read the page again after a refusal, and the element can't be found although no tool was used since.
  */
 export function hasLiveText(listed: { text: string; rowName: string; useCount?: number }): boolean {
   const key = `${listed.text}\n${withoutLiveNumbers(listed.rowName)}`;
   const first = refused.get(key) ?? listed;
   refused.set(key, first);
-  return first !== listed && listed.useCount === useCount;
+  if (first !== listed && listed.useCount === useCount) live.add(key);
+  return live.has(key);
 }
 
 /**
