@@ -644,6 +644,14 @@ const DETAILS = page(
   </script>`,
 );
 
+/** A to-do list below a checkbox that selects all items. */
+const TODOS = page(
+  'To-dos',
+  `<section><input type="checkbox"><ul>${['Buy milk', 'Call Ann']
+    .map((item) => `<li><input type="checkbox">${item}</li>`)
+    .join('')}</ul></section>`,
+);
+
 /** A page that asks whether to delete a file. It can ask about another file in the same dialog or in a new one. */
 const QUESTION = page(
   'Question',
@@ -867,6 +875,7 @@ beforeAll(async () => {
     '/writing': WRITING,
     '/hidden-section': sections('hides'),
     '/removed-section': sections('removes'),
+    '/todos': TODOS,
     '/question': QUESTION,
     '/titled': TITLED,
     '/shopping': SHOPPING,
@@ -1688,6 +1697,16 @@ it('browser_snapshot lists an open list first even if it has a single option', a
   await open('/single-option');
   const { elements } = await read();
   expect(elements[1].description).toBe('Grace Hopper');
+});
+
+it('browser_snapshot names the checkboxes in a list after their items, but not a checkbox above the list', async () => {
+  await open('/todos');
+  const { elements } = await read();
+  expect(elements.map(({ row }: { row?: string }) => row || '')).toEqual([
+    '',
+    'Buy milk',
+    'Call Ann',
+  ]);
 });
 
 it('browser_snapshot lists each day of a calendar only once', async () => {

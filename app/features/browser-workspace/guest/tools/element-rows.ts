@@ -50,9 +50,9 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const readTexts = (without?: Set<Element>) =>
       row.flatMap((each) => collectDistinctTexts(each, without));
     const texts = readTexts();
-    const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : texts;
     const lists = group[0]?.closest(LISTS) ? [] : [...box.querySelectorAll(LISTS)];
     const stableTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
+    const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : stableTexts;
     const stable = withoutMeasurements(stableTexts.join('\n'));
     return { group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
   });
