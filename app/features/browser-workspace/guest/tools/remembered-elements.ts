@@ -59,8 +59,6 @@ const MAX_REMEMBERED = 1000;
 /** Elements such as links are only recognized by their text if the page has at most this many elements of that kind. */
 const MAX_COMPARED = 5000;
 
-const CONTROLS = 'a,button,input,select,textarea';
-
 /** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
@@ -73,7 +71,7 @@ const isPosition = ({ selector, index }: ElementQuery) =>
 
 /** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
 const kindOf = (element: Element) =>
-  element.matches(CONTROLS)
+  element.matches('a,button,input,select,textarea')
     ? element.localName
     : [element.localName, element.role, element.matches('[tabindex],[aria-selected]')].join(' ');
 
@@ -134,10 +132,9 @@ export class ElementIdentifier {
   }
 
   find(listed: RememberedElement, isWatched = false): Element | null {
-    const { text, rowText } = listed;
     const former = listed.path?.[0]?.deref();
-    const unchanged = former?.isConnected && textOf(former) === text ? former : null;
-    if (!rowText) return unchanged;
+    const unchanged = former?.isConnected && textOf(former) === listed.text ? former : null;
+    if (!listed.rowText) return unchanged;
     if (isWatched && unchanged && isInSameRow(unchanged, listed)) return unchanged;
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
@@ -149,7 +146,9 @@ export class ElementIdentifier {
   findDespiteLiveText(listed: RememberedElement): Element | null {
     const former = listed.path?.[0]?.deref();
     const isSame = former?.isConnected && isVisible(former) && textOf(former) === listed.text;
-    return isSame && isInSameRow(former, listed, true) ? former : this.findByText(listed, true);
+    const isInRow = isSame && isInSameRow(former, listed, true);
+    const found = isInRow ? former : this.findByText(listed, true);
+    return found && hasSameWords(readItem(found, listed), listed) ? found : null;
   }
 
   private findByText(listed: RememberedElement, isLenient: boolean): Element | null {
