@@ -227,6 +227,8 @@ it('“Find in chat” expands the steps of an answer if they contain the text, 
   runtime.report(stepsChat, 'next', 1, 'completed', `${answer(1).repeat(7)}\n\nOne more ocelot.`);
   await shown('One more ocelot.').waitFor();
 
+  // From now on, answers that are out of view stay on the page. Otherwise, the steps would be closed again.
+  await page.evaluate('new Promise(requestIdleCallback)');
   // A search only finds text in steps that have been open since the answer was drawn. The answer may have been drawn
   // again, because it was out of view.
   await page.getByRole('region', { name: 'Conversation' }).hover();

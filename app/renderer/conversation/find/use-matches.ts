@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from 'react';
 import { createThrottle } from '../../../../base/common/throttle';
 import { findTextRanges } from './find-text-ranges';
 import type { FindableRows, FindViewport } from './find-viewport';
@@ -46,10 +46,11 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
   const [found, setFound] = useState(NOTHING_FOUND);
   const direction = useRef<1 | -1>(1);
   /**
-   * Whether the current match must still be scrolled into view. This is done only once, so that the user can scroll
+   * Counts the requests to scroll to the current match. Each request is fulfilled only once, so that the user can scroll
    * away afterwards.
    */
-  const mustReveal = useRef(false);
+  const [revealRequest, requestReveal] = useReducer((count: number) => count + 1, 0);
+  const fulfilledRequest = useRef(0);
   const isNew = text !== found.text;
   const rows = viewport?.rows;
   const { reading, tryAgain } = useChatLoading(rows, text !== '');
@@ -63,7 +64,7 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
     return { text, reading: 'done', rows: [page], current: 0 };
   };
   const search = useEffectEvent(() => {
-    mustReveal.current = true;
+    requestReveal();
     direction.current = 1;
     setFound(find());
     if (reading === 'failed') tryAgain();
@@ -101,17 +102,17 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
     const match = getCurrentMatchToReveal(found);
     const isDrawn = match instanceof Range;
     highlightMatches(listMatchRanges(found), isDrawn ? match : null);
-    if (!mustReveal.current) return;
-    mustReveal.current = match ? !isDrawn : found.reading === 'under way';
+    if (revealRequest === fulfilledRequest.current) return;
+    if (match ? isDrawn : found.reading !== 'under way') fulfilledRequest.current = revealRequest;
     if (isDrawn) viewport?.revealRange(match);
     else if (match) viewport?.rows?.reveal(match.rowKey);
-  }, [found, viewport]);
+  }, [found, viewport, revealRequest]);
 
   return {
     found,
     isNew,
     stepBy(by: 1 | -1) {
-      mustReveal.current = true;
+      requestReveal();
       direction.current = by;
       setFound(selectAdjacentMatch(isNew ? find() : found, by));
     },
