@@ -32,13 +32,16 @@ export class SectionTitles {
 
   /**
    * Returns whether the titles and the dialog around an element are still the same. If the snapshot contained this element
-   * or dialog, tools may have changed its titles or text since then, for example by clicking “Next”.
+   * or dialog, tools may have changed its titles or text since then, for example by clicking “Next”. A new dialog with the
+   * same text may only be used if a tool may have opened it.
    */
   areSame(element: Element, listed: RememberedSections): boolean {
     const former = listed.path?.map((each) => each.deref()) ?? [];
     const isUsed = listed.useCount !== countUses();
-    const isOpen = isUsed && former.includes(findDialog(element));
-    if (!isOpen && this.dialogTexts.read(element) !== listed.dialogText) return false;
+    const dialog = findDialog(element);
+    const isOpen = dialog ? former.includes(dialog) : !listed.dialogText;
+    const hasSameText = this.dialogTexts.read(element) === listed.dialogText;
+    if (isUsed ? !isOpen && !hasSameText : !isOpen || !hasSameText) return false;
     const titles = this.read(element);
     if (element !== former[0]) return titles === listed.sectionTitles;
     const isSameTitle = withoutCounts(titles) === withoutCounts(listed.sectionTitles);
