@@ -666,6 +666,37 @@ const QUESTION = page(
   </script>`,
 );
 
+/**
+ * A form whose rows are only numbered. `change` shows other amounts, and gives each row a new number. Amounts stay in their
+ * elements, unless the page reuses the elements in order.
+ */
+const guests = (way: 'moved' | 'reused') =>
+  page(
+    'Guests',
+    `<form></form><script>
+      const form = document.querySelector('form');
+      const rows = new Map();
+      const create = () => {
+        const row = document.createElement('section');
+        row.innerHTML = '<b></b> <input type="number"> <button type="button">Remove</button> <button type="button">×</button>';
+        row.onclick = ({ target }) => { if (target.type === 'button') tell(row.querySelector('input').value); };
+        return row;
+      };
+      const change = (amounts) => {
+        form.replaceChildren(...amounts.map((amount, index) => {
+          const key = '${way}' === 'moved' ? amount : index;
+          const row = rows.get(key) ?? create();
+          rows.set(key, row);
+          row.firstChild.textContent = 'Guest ' + (index + 1);
+          row.querySelector('input').value = amount;
+          row.lastChild.ariaLabel = 'Cancel guest ' + (index + 1);
+          return row;
+        }));
+      };
+      change([10, 20, 30]);
+    </script>`,
+  );
+
 /** A page with four buttons, each in a section with another kind of title. `show` replaces all sections. */
 const TITLED = page(
   'Titled',
@@ -692,6 +723,7 @@ const SERVERS = page(
     'Backup<td>13 GB',
     'Order 1001<td>1 GB',
     'Gate 112 B',
+    'Call at 9:30',
     'Visit<td>10:30',
   ]
     .map((cells) => `<tr><td>${cells}<td><button onclick="press(this)">Stop</button>`)
@@ -879,6 +911,8 @@ beforeAll(async () => {
     '/question': QUESTION,
     '/titled': TITLED,
     '/shopping': SHOPPING,
+    '/moved-guests': guests('moved'),
+    '/reused-guests': guests('reused'),
     '/customers': DETAILS,
     '/servers': SERVERS,
     '/reused': REUSED,
@@ -1591,6 +1625,25 @@ describe('after a page has changed, the browser tools', () => {
     await hears('Milk Rye bread');
   });
 
+  it.each(['/moved-guests', '/reused-guests'])(
+    'don’t confuse numbered rows after a row was removed: %s',
+    async (path) => {
+      await open(path);
+      const snapshot = await read();
+      const [remove, cancel] = [
+        find(snapshot, 'Remove', 'Guest 2'),
+        find(snapshot, 'Cancel guest 2'),
+      ];
+      await runInPage('change([10, 20, 30, 40])');
+      expect(await click(remove)).toBe('');
+      await runInPage('change([20, 30])');
+      expect(await click(remove)).toBe('element_changed');
+      expect(await click(cancel)).toBe('element_changed');
+      expect(await click(find(await read(), 'Remove', 'Guest 2'))).toBe('');
+      await hears('20 30');
+    },
+  );
+
   it('don’t use a button after the title above it has changed, unless a tool may have changed the title', async () => {
     await open('/customers');
     const remove = find(await read(), 'Delete');
@@ -1620,7 +1673,7 @@ describe('after a page has changed, the browser tools', () => {
     await hears('10:31');
     await open('/servers');
     await use('Stop', 'Visit', (index) => `change({ '${times[index]}': '${times[index + 1]}' })`);
-    await hears('row 6');
+    await hears('row 7');
   });
 
   it('don’t answer a question that is now about another item, in the same dialog or in a new one', async () => {
@@ -1633,6 +1686,15 @@ describe('after a page has changed, the browser tools', () => {
     await runInPage(`replace('Budget.xlsx')`);
     expect(await click(find(snapshot, 'Delete'))).toBe('element_changed');
     expect(await click(find(await read(), 'Delete'))).toBe('');
+    await hears('Delete');
+
+    // A new dialog with the same text may be about another item, unless a tool may have opened it.
+    await open('/question');
+    snapshot = await read();
+    await runInPage(`replace('Plan.pdf')`);
+    expect(await click(find(snapshot, 'Delete'))).toBe('element_changed');
+    expect(await click(find(snapshot, 'Refresh'))).toBe('');
+    expect(await click(find(snapshot, 'Delete'))).toBe('');
     await hears('Delete');
   });
 
@@ -1660,9 +1722,10 @@ describe('after a page has changed, the browser tools', () => {
     // Draws the whole table again, with other values.
     await runInPage(`{
       const table = document.querySelector('tbody');
-      table.innerHTML = table.innerHTML.replaceAll('10 %', '$12.50');
+      table.innerHTML = table.innerHTML.replaceAll('10 %', '$12.50').replace('9:30', '9:45');
     }`);
     expect(await wait(find(snapshot, 'Stop', 'web-1'), 'detached', 300)).toBe(false);
+    expect(await wait(find(snapshot, 'Stop', 'Call at 9:30'), 'detached')).toBe(true);
     await runInPage(`document.querySelector('section button').textContent = 'Cleared'`);
     expect(await wait(find(snapshot, 'Clear', 'mail'), 'hidden')).toBe(true);
   });

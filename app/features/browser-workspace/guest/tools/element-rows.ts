@@ -24,6 +24,8 @@ export interface Row {
   rareTexts: readonly string[];
   /** The first rare text of each row with an element of the same kind and text, without measurements. */
   allNames: readonly string[];
+  /** Whether the row contains only texts that the next or previous row has as well. */
+  isPart: boolean;
 }
 
 /** Returns the number of levels in the DOM tree from an element up to its row, or to the calendar of a day. */
@@ -59,7 +61,7 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   const allNames: string[] = [];
-  for (const { group, text, stable, names, isRow } of boxes) {
+  for (const [index, { group, text, stable, names, isRow }] of boxes.entries()) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rare = names.filter((each) => counts.get(each) === lowest);
     // Texts with measurements change often, so they are only used if the row has no other rare text.
@@ -70,18 +72,25 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const rareTexts = isMixed ? [] : rarest;
     const name = rareTexts.find((each) => /\p{L}{3}/u.test(each)) ?? rareTexts.join(' ');
     allNames.push(withoutMeasurements(rareTexts[0] ?? ''));
-    for (const [index, element] of group.entries()) {
-      const position = `${index + 1}/${group.length} `;
+    // The first row of a list often just lacks a button, such as “Move up”. This doesn't identify the row.
+    const isPart =
+      lowest > 1 &&
+      names.length > 0 &&
+      [boxes[index - 1], boxes[index + 1]].some(
+        (neighbor) => neighbor && names.every((each) => neighbor.names.includes(each)),
+      );
+    for (const [place, element] of group.entries()) {
+      const position = `${place + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name, rareTexts, allNames });
+      rows.set(element, { texts, stableText, name, rareTexts, allNames, isPart });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
   const stableUses = countAll([...rows.values()].map(({ stableText }) => stableText));
   for (const row of rows.values()) {
-    row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
-    if (stableUses.get(row.stableText) !== 1) row.stableText = '';
+    if (!row.isPart) row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+    if (row.isPart || stableUses.get(row.stableText) !== 1) row.stableText = '';
   }
   return rows;
 }

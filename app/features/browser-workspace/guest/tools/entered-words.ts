@@ -2,6 +2,8 @@
 import { isDateTimeColorOrRangeInput, isEditable } from './fields';
 import { findElementsByTag } from './page-tree';
 
+type Field = HTMLInputElement | HTMLSelectElement;
+
 /** The texts that tools have typed into fields, and what the fields contained before. */
 const typedTexts = new WeakMap<Element, { former: string; text: string }>();
 
@@ -12,7 +14,7 @@ const isTextField = (field: Element) =>
   !field.matches('[type=password],[role=combobox]');
 
 /** Returns a field's text. If a tool has typed this text, returns the former one, so that it doesn't count as a change. */
-function readText(field: HTMLInputElement): string {
+function readText(field: Field): string {
   const typed = typedTexts.get(field);
   return typed?.text === field.value ? typed.former : field.value;
 }
@@ -27,15 +29,26 @@ export function readEnteredWords(element: Element): string[] {
     .filter((text) => /\p{L}/u.test(text));
 }
 
-/** Call this right before a tool types into a field. */
+const hasValue = (element: Element): element is Field =>
+  element.localName === 'select' ||
+  (element instanceof HTMLInputElement && isEditable(element) && element.type !== 'password');
+
+/** Returns the values of all fields in an element, including numbers and dates, but not the state of checkboxes. */
+export const readFieldValues = (element: Element): string =>
+  [element, ...findElementsByTag('input', element), ...findElementsByTag('select', element)]
+    .filter(hasValue)
+    .map((field) => `${readText(field)}\n`)
+    .join('');
+
+/** Call this right before a tool types into a field or sets its value. */
 export function prepareForTyping(field: Element): void {
-  if (!(field instanceof HTMLInputElement)) return;
+  if (!hasValue(field)) return;
   // Stores the current text as well, so that another call doesn't replace the former one.
   typedTexts.set(field, { former: readText(field), text: field.value });
 }
 
-/** Call this right after a tool has typed into a field. */
+/** Call this right after a tool has typed into a field or set its value. */
 export function noteTypedText(field: Element): void {
   const typed = typedTexts.get(field);
-  if (typed && field instanceof HTMLInputElement) typed.text = field.value;
+  if (typed && hasValue(field)) typed.text = field.value;
 }

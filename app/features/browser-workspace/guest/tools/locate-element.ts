@@ -1,3 +1,4 @@
+import type { ElementQuery } from '../../contract/page-tools';
 import { findElementsBySelector, getPageAutomationEngine } from './engine';
 
 export interface ElementLocation {
@@ -6,6 +7,16 @@ export interface ElementLocation {
   index: number;
   count: number;
 }
+
+/** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
+export function getLocatorKey({ selector, index }: ElementQuery): string {
+  const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
+  return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
+}
+
+/** Returns whether a locator only says at which position an element is, as in "button >> nth=2" or "li:nth-child(2)". */
+export const isPosition = ({ selector, index }: ElementQuery) =>
+  index !== undefined || / nth=|:nth-/.test(selector);
 
 function generateSelector(element: Element): { selector: string; elements: Element[] } {
   try {

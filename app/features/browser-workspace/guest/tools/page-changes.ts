@@ -1,5 +1,6 @@
 import type { PageOutcome } from '../../contract/page-tools';
 import '../mutation-authorizer';
+import { noteTypedText } from './entered-words';
 import { rememberUse } from './row-items';
 
 /**
@@ -29,4 +30,5 @@ export function dispatchChangeEvents(element: Element): void {
   rememberUse(element);
   element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   element.dispatchEvent(new Event('change', { bubbles: true }));
+  noteTypedText(element);
 }

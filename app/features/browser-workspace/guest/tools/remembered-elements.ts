@@ -3,7 +3,8 @@
  * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
  * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
  * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
- * replace it in a section with the same titles. Text that changes all the time leads to a single refusal.
+ * replace it in a section with the same titles. A row that is only numbered must also keep its place and the values of its
+ * fields. Text that changes all the time leads to a single refusal.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { isInCalendarHeader } from './calendars';
@@ -19,6 +20,8 @@ import {
 import { readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
+import { getLocatorKey, isPosition } from './locate-element';
+import { isSameNumberedRow, type NumberedRow, readNumberedRow } from './numbered-rows';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
 import {
   countUses,
@@ -35,7 +38,7 @@ import { type RememberedSections, SectionTitles } from './section-titles';
 
 interface RememberedElement extends RememberedRow, RememberedSections {
   /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
-  neighbors?: { names: readonly string[]; listItems: readonly string[] };
+  neighbors?: NumberedRow & { names: readonly string[]; listItems: readonly string[] };
   kind: string;
   text: string;
   fullRowText: string;
@@ -58,16 +61,6 @@ globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
 /** Elements such as links are only recognized by their text if the page has at most this many elements of that kind. */
 const MAX_COMPARED = 5000;
-
-/** Returns a key for a locator. The locator's index may also be in the selector, as in "button >> nth=2". */
-function keyOf({ selector, index }: ElementQuery): string {
-  const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
-  return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
-}
-
-/** Returns whether a locator only says at which position an element is, as in "button >> nth=2" or "li:nth-child(2)". */
-const isPosition = ({ selector, index }: ElementQuery) =>
-  index !== undefined || / nth=|:nth-/.test(selector);
 
 /** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
 const kindOf = (element: Element) =>
@@ -94,7 +87,7 @@ const getPath = (element: Element) =>
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement, item: Item) {
   let { selector } = query;
   for (let round = 1; ; round++) {
-    const known = remembered.get(keyOf({ ...query, selector }));
+    const known = remembered.get(getLocatorKey({ ...query, selector }));
     const isSame = known?.text === text && known.rowText === rowText;
     if (!known || (isSame && hasSameWords(item, known))) return selector;
     // This selector already identifies another element. Make it unique by adding a `:not()` that excludes nothing.
@@ -114,7 +107,7 @@ export class ElementIdentifier {
     const identified = this.identify(element);
     const item = readItem(element, identified);
     const selector = chooseSelector(query, identified, item);
-    const key = keyOf({ ...query, selector });
+    const key = getLocatorKey({ ...query, selector });
     this.snapshot.push([key, identified]);
     remembered.delete(key);
     const neighbors = this.readNeighbors(element, identified);
@@ -138,8 +131,9 @@ export class ElementIdentifier {
     if (isWatched && unchanged && isInSameRow(unchanged, listed)) return unchanged;
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
-    const isSameItem = found && hasSameWords(readItem(found, listed), listed);
-    return isSameItem && this.sectionTitles.areSame(found, listed) ? found : null;
+    if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
+    const isSameRow = isSameNumberedRow(found, this.readNeighbors(found, listed), listed);
+    return isSameRow && this.sectionTitles.areSame(found, listed) ? found : null;
   }
 
   /** Finds an element although the text around it changes all the time. One of the rare texts in its row is enough. */
@@ -147,11 +141,11 @@ export class ElementIdentifier {
     const former = listed.path?.[0]?.deref();
     const isSame = former?.isConnected && isVisible(former) && textOf(former) === listed.text;
     const isInRow = isSame && isInSameRow(former, listed, true);
-    const found = isInRow ? former : this.findByText(listed, true);
+    const found = isInRow ? former : this.findByText(listed, true, true);
     return found && hasSameWords(readItem(found, listed), listed) ? found : null;
   }
 
-  private findByText(listed: RememberedElement, isLenient: boolean): Element | null {
+  private findByText(listed: RememberedElement, isLenient: boolean, isLive = false) {
     const { kind, text, rowHeight, rowText, fullRowText, rareTexts, stableText } = listed;
     const path = listed.path?.map((each) => each.deref()) ?? [];
     const [former] = path;
@@ -171,7 +165,7 @@ export class ElementIdentifier {
     // If the tool only waits, or if the text changes all the time, the row of a new element just needs one rare text.
     const same = [...rows.keys()].filter(
       (each) =>
-        isSame(each) || (isLenient && rareTexts.length > 0 && isInSameRow(each, listed, true)),
+        isSame(each) || (isLenient && rareTexts.length > 0 && isInSameRow(each, listed, isLive)),
     );
     const [found = null] = same;
     // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
@@ -224,14 +218,15 @@ export class ElementIdentifier {
   }
 
   private readNeighbors(element: Element, { kind, text, rowHeight }: RememberedElement) {
-    const names = this.rowsAt(rowHeight, kind, text).get(element)?.allNames ?? [];
+    const itsRow = this.rowsAt(rowHeight, kind, text).get(element);
+    const numbered = readNumberedRow(element, text, this.elements[kind] ?? new Map(), itsRow);
     const row = element.closest(LISTS) ? null : getElementAndAncestors(element)[rowHeight];
     const listItems = Array.from(row?.querySelectorAll(LISTS) ?? [], (list) => {
       const items = this.listItems.get(list) ?? readFirstItems(list);
       this.listItems.set(list, items);
       return items;
     }).flat();
-    return { names, listItems };
+    return { names: itsRow?.allNames ?? [], listItems, ...numbered };
   }
 
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
@@ -272,7 +267,8 @@ export interface FoundElements {
 
 /** If a snapshot listed an element under this locator, finds that element. Otherwise, finds all matching elements. */
 export function findElements(query: ElementQuery): FoundElements {
-  const listed = query.isToCome && !isPosition(query) ? undefined : remembered.get(keyOf(query));
+  const listed =
+    query.isToCome && !isPosition(query) ? undefined : remembered.get(getLocatorKey(query));
   if (!listed) {
     const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;

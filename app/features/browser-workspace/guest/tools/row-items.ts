@@ -93,15 +93,25 @@ export function hasLiveText(listed: { text: string; rowName: string; useCount?: 
   return live.has(key);
 }
 
+/** Returns whether the tools have last used the item that contains an element. */
+export function isInUse(element: Element, row: RememberedRow): boolean {
+  const used = lastUsed?.deref();
+  return used !== undefined && isWithin(used, findItem(element, row));
+}
+
 /**
  * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in
- * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same.
+ * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same. The same
+ * applies to the fields in a numbered row, because their values are compared separately.
  */
-export function isItemUnchanged(element: Element, row: RememberedRow): boolean {
-  const used = lastUsed?.deref();
-  const isInUse = used !== undefined && isWithin(used, findItem(element, row));
-  if (isInUse && /\p{L}/u.test(row.rareTexts.join(' '))) return isInSameRow(element, row);
+export function isItemUnchanged(
+  element: Element,
+  row: RememberedRow & { neighbors?: { fieldValues: string } },
+): boolean {
+  const isUsed = isInUse(element, row);
+  const hasName = isUsed && /\p{L}/u.test(row.rareTexts.join(' '));
+  if (hasName || row.neighbors?.fieldValues) return isInSameRow(element, row);
   if (!row.item?.words.length) return false;
   const current = readItem(element, row);
-  return hasSameWords(current, row) && (isInUse || current.text === row.item.text);
+  return hasSameWords(current, row) && (isUsed || current.text === row.item.text);
 }

@@ -1,5 +1,6 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { getPageAutomationEngine } from './engine';
+import { prepareForTyping } from './entered-words';
 import { blurFocusedField } from './focused-field';
 import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
@@ -140,6 +141,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   }
   const chosen = [...select.options].filter((option) => options.includes(option));
   const values = chosen.map(({ value }) => value);
+  prepareForTyping(select);
   select.selectedIndex = -1;
   for (const option of chosen) option.selected = true;
   dispatchChangeEvents(select);

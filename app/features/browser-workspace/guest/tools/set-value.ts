@@ -1,5 +1,6 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
 import { getPageAutomationEngine } from './engine';
+import { prepareForTyping } from './entered-words';
 import { isDateTimeColorOrRangeInput, isEditable } from './fields';
 import { dispatchChangeEvents, failed, isToolCallAllowedToEditPage, pending } from './page-changes';
 import { findElements } from './remembered-elements';
@@ -63,6 +64,7 @@ export function setFormFieldValue(request: ValueRequest): PageOutcome {
   // Checks again, because the page may have changed the field when it received the focus.
   if (!isUsable()) return pending(matchCount);
   if (!isToolCallAllowedToEditPage(token)) return cancelled();
+  prepareForTyping(field);
   field.value = value;
   dispatchChangeEvents(field);
   return { status: 'done', matchCount, values: [] };
