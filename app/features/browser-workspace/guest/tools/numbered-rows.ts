@@ -1,6 +1,6 @@
 /**
  * Recognizes lists whose rows are only numbered, as in “Guest 1” and “Guest 2”. When a row is added, removed or moved, other
- * rows get its number, so a number alone doesn’t identify a row.
+ * rows get its number, so a number alone doesn't identify a row.
  */
 import type { Row } from './element-rows';
 import { readFieldValues } from './entered-words';
@@ -61,7 +61,7 @@ function findWholeRow(element: Element, similar: readonly Element[]): Element {
   return getElementAndAncestors(element).findLast(isRow) ?? element;
 }
 
-/** Reads the row of an element if only a number identifies it: one in the element’s own text, or one in the row’s name. */
+/** Reads the row of an element if only a number identifies it: one in the element's own text, or one in the row’s name. */
 export function readNumberedRow(
   element: Element,
   text: string,
@@ -71,7 +71,7 @@ export function readNumberedRow(
   const similar = findSimilarElements(text, elementsByText, () => elementsByText);
   // A text without letters isn't a position: the “2” of a calendar or of a list of pages always means the same.
   let rowCount = /\p{L}/u.test(text) ? similar.rowCount : 0;
-  // Names such as “web-1” aren’t positions either.
+  // Names such as “web-1” aren't positions either.
   if (rowCount === 0 && row?.rareTexts.every((each) => /(?<![\p{L}\d-])\d/u.test(each))) {
     const readNames = () => new Map(row.allNames.map((name) => [name, []]));
     ({ rowCount } = findSimilarElements(row.rareTexts[0] ?? '', row.allNames, readNames));
