@@ -25,7 +25,7 @@ export interface Row {
   /** The first rare text of each row with an element of the same kind and text, without measurements. */
   allNames: readonly string[];
   /** Whether the row contains only texts that the next or previous row has as well. */
-  isPart: boolean;
+  hasOnlySharedTexts: boolean;
 }
 
 /** Returns the number of levels in the DOM tree from an element up to its row, or to the calendar of a day. */
@@ -73,7 +73,7 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const name = rareTexts.find((each) => /\p{L}{3}/u.test(each)) ?? rareTexts.join(' ');
     allNames.push(withoutMeasurements(rareTexts[0] ?? ''));
     // The first row of a list often just lacks a button, such as “Move up”. This doesn't identify the row.
-    const isPart =
+    const hasOnlySharedTexts =
       lowest > 1 &&
       names.length > 0 &&
       [boxes[index - 1], boxes[index + 1]].some(
@@ -83,14 +83,14 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
       const position = `${place + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name, rareTexts, allNames, isPart });
+      rows.set(element, { texts, stableText, name, rareTexts, allNames, hasOnlySharedTexts });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));
   const stableUses = countAll([...rows.values()].map(({ stableText }) => stableText));
   for (const row of rows.values()) {
-    if (!row.isPart) row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
-    if (row.isPart || stableUses.get(row.stableText) !== 1) row.stableText = '';
+    if (!row.hasOnlySharedTexts) row.uniqueText = row.texts.find((each) => uses.get(each) === 1);
+    if (row.hasOnlySharedTexts || stableUses.get(row.stableText) !== 1) row.stableText = '';
   }
   return rows;
 }

@@ -1,6 +1,6 @@
 /**
- * Recognizes lists whose rows are only numbered, as in “Guest 1” and “Guest 2”. When a row is added, removed or moved, other
- * rows get its number, so a number alone doesn't identify a row.
+ * Recognizes lists whose rows are only numbered, as in “Guest 1” and “Guest 2”. A number alone doesn't identify a row,
+ * because other rows get new numbers when a row is added, removed or moved.
  */
 import type { Row } from './element-rows';
 import { readFieldValues } from './entered-words';
@@ -61,7 +61,10 @@ function findWholeRow(element: Element, similar: readonly Element[]): Element {
   return getElementAndAncestors(element).findLast(isRow) ?? element;
 }
 
-/** Reads the row of an element if only a number identifies it: one in the element's own text, or one in the row’s name. */
+/**
+ * Reads the row of an element if only a number identifies the row. The number can be in the row's name, as in “Guest 2”, or
+ * in the element's own text, as in “Remove guest 2”.
+ */
 export function readNumberedRow(
   element: Element,
   text: string,
@@ -81,7 +84,7 @@ export function readNumberedRow(
   return { rowCount, fieldValues };
 }
 
-/** Returns whether the number of an element still means the same row. */
+/** Returns whether a numbered element still belongs to the same row as in the snapshot. */
 export function isSameNumberedRow(
   element: Element,
   { rowCount, fieldValues }: NumberedRow,
@@ -91,7 +94,8 @@ export function isSameNumberedRow(
   const former = listed.path?.[0]?.deref();
   const isSameLength = rowCount === listed.neighbors.rowCount;
   if (element !== former) return isSameLength && !former?.isConnected;
-  // The page may have reused the element for another row, so the fields in the row must still have the same values.
-  const isSame = fieldValues === listed.neighbors.fieldValues;
-  return isSameLength ? isSame || isInUse(element, listed) : isSame && fieldValues !== '';
+  // The page may have reused the element for another row, which then has other values in its fields.
+  const hasSameValues = fieldValues === listed.neighbors.fieldValues;
+  if (!isSameLength) return hasSameValues && fieldValues !== '';
+  return hasSameValues || isInUse(element, listed);
 }

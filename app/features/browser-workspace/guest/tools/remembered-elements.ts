@@ -3,8 +3,8 @@
  * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
  * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
  * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
- * replace it in a section with the same titles. A row that is only numbered must also keep its place and the values of its
- * fields. Text that changes all the time leads to a single refusal.
+ * replace it in a section with the same titles. Text that changes all the time leads to a single refusal. If a row only
+ * has a number, its fields must also keep their values.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { isInCalendarHeader } from './calendars';

@@ -101,8 +101,8 @@ export function isInUse(element: Element, row: RememberedRow): boolean {
 
 /**
  * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in
- * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same. The same
- * applies to the fields in a numbered row, because their values are compared separately.
+ * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same. The
+ * same applies to a numbered row with fields, because the values of these fields are compared separately.
  */
 export function isItemUnchanged(
   element: Element,
