@@ -678,7 +678,7 @@ const guests = (way: 'moved' | 'reused') =>
       const rows = new Map();
       const create = () => {
         const row = document.createElement('section');
-        row.innerHTML = '<b></b> <input type="number"> <button type="button">Remove</button> <button type="button">×</button>';
+        row.innerHTML = '<b></b> <i>1</i> <input type="number"> <button type="button">Remove</button> <button type="button">×</button>';
         row.onclick = ({ target }) => { if (target.type === 'button') tell(row.querySelector('input').value); };
         return row;
       };
@@ -687,7 +687,7 @@ const guests = (way: 'moved' | 'reused') =>
           const key = '${way}' === 'moved' ? amount : index;
           const row = rows.get(key) ?? create();
           rows.set(key, row);
-          row.firstChild.textContent = 'Guest ' + (index + 1);
+          row.firstChild.textContent = '${way === 'moved' ? 'Guest ' : ''}' + (index + 1);
           row.querySelector('input').value = amount;
           row.lastChild.ariaLabel = 'Cancel guest ' + (index + 1);
           return row;
@@ -1625,24 +1625,21 @@ describe('after a page has changed, the browser tools', () => {
     await hears('Milk Rye bread');
   });
 
-  it.each(['/moved-guests', '/reused-guests'])(
-    'don’t confuse numbered rows after a row was removed: %s',
-    async (path) => {
-      await open(path);
-      const snapshot = await read();
-      const [remove, cancel] = [
-        find(snapshot, 'Remove', 'Guest 2'),
-        find(snapshot, 'Cancel guest 2'),
-      ];
-      await runInPage('change([10, 20, 30, 40])');
-      expect(await click(remove)).toBe('');
-      await runInPage('change([20, 30])');
-      expect(await click(remove)).toBe('element_changed');
-      expect(await click(cancel)).toBe('element_changed');
-      expect(await click(find(await read(), 'Remove', 'Guest 2'))).toBe('');
-      await hears('20 30');
-    },
-  );
+  it.each([
+    ['/moved-guests', 'Guest 2'],
+    ['/reused-guests', '2'],
+  ])('don’t confuse numbered rows after a row was removed: %s', async (path, row) => {
+    await open(path);
+    const snapshot = await read();
+    const [remove, cancel] = [find(snapshot, 'Remove', row), find(snapshot, 'Cancel guest 2')];
+    await runInPage('change([10, 20, 30, 40])');
+    expect(await click(remove)).toBe('');
+    await runInPage('change([20, 30])');
+    expect(await click(remove)).toBe('element_changed');
+    expect(await click(cancel)).toBe('element_changed');
+    expect(await click(find(await read(), 'Remove', row))).toBe('');
+    await hears('20 30');
+  });
 
   it('don’t use a button after the title above it has changed, unless a tool may have changed the title', async () => {
     await open('/customers');

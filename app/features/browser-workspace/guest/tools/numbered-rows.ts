@@ -5,7 +5,7 @@
 import type { Row } from './element-rows';
 import { readFieldValues } from './entered-words';
 import { getElementAndAncestors } from './page-tree';
-import { isInUse, type RememberedRow } from './row-items';
+import { isLastUsed, type RememberedRow } from './row-items';
 
 export interface NumberedRow {
   /** The length of the numbered list that contains the row, or 0 if the row isn't numbered. */
@@ -20,7 +20,7 @@ const withoutNumber = (text: string) => text.replace(NUMBER, '\n');
 /** Elements whose texts are equal or differ only in a number. */
 interface SimilarElements {
   elements: readonly Element[];
-  /** The number of different texts if they count up from 0 or 1. Otherwise 0. */
+  /** The number of different texts if they count up from 0, 1 or 2. Otherwise 0. */
   rowCount: number;
 }
 
@@ -31,7 +31,8 @@ const similarElements = new WeakMap<object, Map<string, SimilarElements>>();
 function countNumberedTexts(texts: readonly string[]): number {
   const numbers = texts.map((each) => Number(NUMBER.exec(each)?.[0]));
   const [first = 0] = numbers;
-  const isList = numbers.length > 1 && first <= 1;
+  // The “1” is missing if it's also an amount in other rows, because then it isn't a name.
+  const isList = numbers.length > 1 && first <= 2;
   return isList && numbers.every((each, index) => each === first + index) ? numbers.length : 0;
 }
 
@@ -97,5 +98,6 @@ export function isSameNumberedRow(
   // The page may have reused the element for another row, which then has other values in its fields.
   const hasSameValues = fieldValues === listed.neighbors.fieldValues;
   if (!isSameLength) return hasSameValues && fieldValues !== '';
-  return hasSameValues || isInUse(element, listed);
+  // A button such as “+” can change the values of its own row, and may be clicked several times.
+  return hasSameValues || isLastUsed(element);
 }

@@ -93,11 +93,7 @@ export function hasLiveText(listed: { text: string; rowName: string; useCount?: 
   return live.has(key);
 }
 
-/** Returns whether the tools have last used the item that contains an element. */
-export function isInUse(element: Element, row: RememberedRow): boolean {
-  const used = lastUsed?.deref();
-  return used !== undefined && isWithin(used, findItem(element, row));
-}
+export const isLastUsed = (element: Element): boolean => lastUsed?.deref() === element;
 
 /**
  * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in
@@ -108,10 +104,11 @@ export function isItemUnchanged(
   element: Element,
   row: RememberedRow & { neighbors?: { fieldValues: string } },
 ): boolean {
-  const isUsed = isInUse(element, row);
-  const hasName = isUsed && /\p{L}/u.test(row.rareTexts.join(' '));
+  const used = lastUsed?.deref();
+  const isInUse = used !== undefined && isWithin(used, findItem(element, row));
+  const hasName = isInUse && /\p{L}/u.test(row.rareTexts.join(' '));
   if (hasName || row.neighbors?.fieldValues) return isInSameRow(element, row);
   if (!row.item?.words.length) return false;
   const current = readItem(element, row);
-  return hasSameWords(current, row) && (isUsed || current.text === row.item.text);
+  return hasSameWords(current, row) && (isInUse || current.text === row.item.text);
 }
