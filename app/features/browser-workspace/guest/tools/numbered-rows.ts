@@ -5,7 +5,7 @@
 import type { Row } from './element-rows';
 import { readFieldValues } from './entered-words';
 import { getElementAndAncestors } from './page-tree';
-import { isLastUsed, type RememberedRow } from './row-items';
+import { isLastUsed } from './row-items';
 
 export interface NumberedRow {
   /** The length of the numbered list that contains the row, or 0 if the row isn't numbered. */
@@ -85,18 +85,17 @@ export function readNumberedRow(
   return { rowCount, fieldValues };
 }
 
-/** Returns whether a numbered element still belongs to the same row as in the snapshot. */
+/** Returns whether a numbered element still belongs to the same row as in the snapshot, which contained `formerElement`. */
 export function isSameNumberedRow(
   element: Element,
   { rowCount, fieldValues }: NumberedRow,
-  listed: RememberedRow & { path?: WeakRef<Element>[]; neighbors?: NumberedRow },
+  formerElement: Element | undefined,
+  formerRow: NumberedRow,
 ): boolean {
-  if (!listed.neighbors?.rowCount) return true;
-  const former = listed.path?.[0]?.deref();
-  const isSameLength = rowCount === listed.neighbors.rowCount;
-  if (element !== former) return isSameLength && !former?.isConnected;
+  const isSameLength = rowCount === formerRow.rowCount;
+  if (element !== formerElement) return isSameLength && !formerElement?.isConnected;
   // The page may have reused the element for another row, which then has other values in its fields.
-  const hasSameValues = fieldValues === listed.neighbors.fieldValues;
+  const hasSameValues = fieldValues === formerRow.fieldValues;
   if (!isSameLength) return hasSameValues && fieldValues !== '';
   // A button such as “+” can change the values of its own row, and may be clicked several times.
   return hasSameValues || isLastUsed(element);

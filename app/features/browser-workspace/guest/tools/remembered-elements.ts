@@ -132,7 +132,10 @@ export class ElementIdentifier {
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
     if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
-    const isSameRow = isSameNumberedRow(found, this.readNeighbors(found, listed), listed);
+    const { neighbors } = listed;
+    const isSameRow =
+      !neighbors?.rowCount ||
+      isSameNumberedRow(found, this.readNeighbors(found, listed), former, neighbors);
     return isSameRow && this.sectionTitles.areSame(found, listed) ? found : null;
   }
 

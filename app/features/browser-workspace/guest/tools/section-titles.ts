@@ -41,7 +41,8 @@ export class SectionTitles {
     const dialog = findDialog(element);
     const isOpen = dialog ? former.includes(dialog) : !listed.dialogText;
     const hasSameText = this.dialogTexts.read(element) === listed.dialogText;
-    if (isUsed ? !isOpen && !hasSameText : !isOpen || !hasSameText) return false;
+    const isSameDialog = isUsed ? isOpen || hasSameText : isOpen && hasSameText;
+    if (!isSameDialog) return false;
     const titles = this.read(element);
     if (element !== former[0]) return titles === listed.sectionTitles;
     const isSameTitle = withoutCounts(titles) === withoutCounts(listed.sectionTitles);
