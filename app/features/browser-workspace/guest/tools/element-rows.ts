@@ -66,7 +66,10 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const rare = names.filter((each) => counts.get(each) === lowest);
     // Texts with measurements change often, so they are only used if the row has no other rare text.
     const lasting = rare.filter((each) => withoutMeasurements(each) === each);
-    const rarest = lasting.length > 0 ? lasting : rare;
+    // The same applies to amounts, such as the “2” next to a “+” button, if the row has a name.
+    const named = lasting.filter((each) => !/^\d{1,2}$/.test(each));
+    const hasName = named.some((each) => /\p{L}/u.test(each));
+    const rarest = hasName ? named : lasting.length > 0 ? lasting : rare;
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
     const rareTexts = isMixed ? [] : rarest;
