@@ -631,6 +631,33 @@ const SHOPPING = page(
   </script>`,
 );
 
+/**
+ * Lists whose rows only differ in a field, and two lists with names and amounts. `show` puts other values into the fields, as
+ * when the rows are reordered.
+ */
+const VOTES = page(
+  'Votes',
+  `${['<select><option>10<option>20</select>', '<input type="number">', '<textarea></textarea>']
+    .map((field, list) => {
+      const row = `<li>${field} <button onclick="tell(this.parentNode.firstChild.value)">Remove ${'ABC'[list]}</button>`;
+      return `<ol>${row.repeat(2)}</ol>`;
+    })
+    .join('')}
+  ${['Ann', 'Bob'].map((name, index) => `<p>${name} <i>${5 * index}</i> <button>Add</button></p>`).join('')}
+  ${['Ann', 'Bob'].map((name, index) => `<p><input value="${name}"> <i>${5 * index}</i> <button>+</button></p>`).join('')}
+  <script>
+    const show = (values) => {
+      for (const { children } of document.querySelectorAll('ol')) {
+        values.forEach((value, index) => { children[index].firstChild.value = value; });
+      }
+    };
+    show([10, 20]);
+    for (const button of document.querySelectorAll('p button')) {
+      button.onclick = () => { tell(++button.previousElementSibling.textContent); };
+    }
+  </script>`,
+);
+
 /** The details of a customer, inside a web component. The same buttons are used for all customers. */
 const DETAILS = page(
   'Customers',
@@ -911,6 +938,7 @@ beforeAll(async () => {
     '/question': QUESTION,
     '/titled': TITLED,
     '/shopping': SHOPPING,
+    '/votes': VOTES,
     '/moved-guests': guests('moved'),
     '/reused-guests': guests('reused'),
     '/customers': DETAILS,
@@ -1624,6 +1652,30 @@ describe('after a page has changed, the browser tools', () => {
     expect(await use('Name', 0, 'Oat milk')).toBe('element_changed');
     await hears('Milk Rye bread');
   });
+
+  it('tell rows without names apart by the values of their fields', async () => {
+    await open('/votes');
+    const snapshot = await read();
+    const buttons = ['A', 'B', 'C'].map((list) => find(snapshot, `Remove ${list}`));
+    await runInPage('show([20, 10])');
+    for (const button of buttons) expect(await click(button)).toBe('element_changed');
+    await runInPage('show([10, 20])');
+    // A tool may change the row.
+    await call('browser_fill', { ...css('textarea >> nth=0'), value: '30' });
+    for (const button of buttons) expect(await click(button)).toBe('');
+    await hears('=30 10 10 30');
+  });
+
+  it.each(['Add', '+'])(
+    'use a row again after its amount has changed, and after another row was used: “%s”',
+    async (name) => {
+      await open('/votes');
+      const { elements } = await read();
+      const buttons = elements.filter((each: Record<string, string>) => each.description === name);
+      for (const row of [0, 1, 0]) expect(await click(locatorOf(buttons[row]))).toBe('');
+      await hears('1 6 2');
+    },
+  );
 
   it.each([
     ['/moved-guests', 'Guest 2'],

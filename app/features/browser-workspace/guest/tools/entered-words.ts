@@ -2,7 +2,7 @@
 import { isDateTimeColorOrRangeInput, isEditable } from './fields';
 import { findElementsByTag } from './page-tree';
 
-type Field = HTMLInputElement | HTMLSelectElement;
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 /** The texts that tools have typed into fields, and what the fields contained before. */
 const typedTexts = new WeakMap<Element, { former: string; text: string }>();
@@ -31,11 +31,11 @@ export function readEnteredWords(element: Element): string[] {
 
 const hasValue = (element: Element): element is Field =>
   element.localName === 'select' ||
-  (element instanceof HTMLInputElement && isEditable(element) && element.type !== 'password');
+  (element.matches('input:not([type=password]),textarea') && isEditable(element));
 
 /** Returns the values of all fields in an element, including numbers and dates, but not the state of checkboxes. */
 export const readFieldValues = (element: Element): string =>
-  [element, ...findElementsByTag('input', element), ...findElementsByTag('select', element)]
+  [element, ...['input', 'select', 'textarea'].flatMap((tag) => findElementsByTag(tag, element))]
     .filter(hasValue)
     .map((field) => `${readText(field)}\n`)
     .join('');

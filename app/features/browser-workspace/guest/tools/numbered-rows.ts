@@ -1,17 +1,18 @@
 /**
- * Recognizes lists whose rows are only numbered, as in “Guest 1” and “Guest 2”. A number alone doesn't identify a row,
- * because other rows get new numbers when a row is added, removed or moved.
+ * Recognizes rows without names, which are identified by the values of their fields. This includes rows that are only
+ * numbered, as in “Guest 1” and “Guest 2”, because they get new numbers when a row is added, removed or moved.
  */
-import type { Row } from './element-rows';
 import { readFieldValues } from './entered-words';
 import { getElementAndAncestors } from './page-tree';
-import { isLastUsed } from './row-items';
+import { isItemInUse, type RememberedRow } from './row-items';
 
-export interface NumberedRow {
-  /** The length of the numbered list that contains the row, or 0 if the row isn't numbered. */
-  rowCount: number;
-  /** The values of the fields in a numbered row. Empty if there are no fields, or if the row isn't numbered. */
-  fieldValues: string;
+/** A row that only has a position in its list, and maybe fields. */
+export interface UnnamedRow {
+  isNumbered: boolean;
+  /** The values of the fields in the row. */
+  values: string;
+  /** The values of the fields in each row of the list. */
+  allValues: readonly string[];
 }
 
 const NUMBER = /\d+/;
@@ -20,20 +21,22 @@ const withoutNumber = (text: string) => text.replace(NUMBER, '\n');
 /** Elements whose texts are equal or differ only in a number. */
 interface SimilarElements {
   elements: readonly Element[];
-  /** The number of different texts if they count up from 0, 1 or 2. Otherwise 0. */
-  rowCount: number;
+  /** Whether the numbers in their texts count up from 0, 1 or 2. */
+  isNumbered: boolean;
+  /** The values of the fields in each element's row. Missing until they are needed. */
+  fieldValues?: readonly string[];
 }
 
 type ElementsByText = ReadonlyMap<string, readonly Element[]>;
 
 const similarElements = new WeakMap<object, Map<string, SimilarElements>>();
 
-function countNumberedTexts(texts: readonly string[]): number {
+function areNumbered(texts: readonly string[]): boolean {
   const numbers = texts.map((each) => Number(NUMBER.exec(each)?.[0]));
   const [first = 0] = numbers;
   // The “1” is missing if it's also an amount in other rows, because then it isn't a name.
   const isList = numbers.length > 1 && first <= 2;
-  return isList && numbers.every((each, index) => each === first + index) ? numbers.length : 0;
+  return isList && numbers.every((each, index) => each === first + index);
 }
 
 /** Finds the elements whose text is similar. Reads all texts only once for each `source`. */
@@ -46,12 +49,12 @@ function findSimilarElements(
   if (!groups) {
     groups = new Map();
     for (const [key, same] of Map.groupBy(readAll(), ([each]) => withoutNumber(each))) {
-      const rowCount = countNumberedTexts(same.map(([each]) => each));
-      groups.set(key, { elements: same.flatMap(([, elements]) => elements), rowCount });
+      const isNumbered = areNumbered(same.map(([each]) => each));
+      groups.set(key, { elements: same.flatMap(([, elements]) => elements), isNumbered });
     }
     similarElements.set(source, groups);
   }
-  return groups.get(withoutNumber(text)) ?? { elements: [], rowCount: 0 };
+  return groups.get(withoutNumber(text)) ?? { elements: [], isNumbered: false };
 }
 
 /** Returns the largest part of the page that contains an element, but none of the similar ones. */
@@ -62,41 +65,65 @@ function findWholeRow(element: Element, similar: readonly Element[]): Element {
   return getElementAndAncestors(element).findLast(isRow) ?? element;
 }
 
-/**
- * Reads the row of an element if only a number identifies the row. The number can be in the row's name, as in “Guest 2”, or
- * in the element's own text, as in “Remove guest 2”.
- */
-export function readNumberedRow(
-  element: Element,
-  text: string,
-  elementsByText: ElementsByText,
-  row: Row | undefined,
-): NumberedRow {
-  const similar = findSimilarElements(text, elementsByText, () => elementsByText);
-  // A text without letters isn't a position: the “2” of a calendar or of a list of pages always means the same.
-  let rowCount = /\p{L}/u.test(text) ? similar.rowCount : 0;
-  // Names such as “web-1” aren't positions either.
-  if (rowCount === 0 && row?.rareTexts.every((each) => /(?<![\p{L}\d-])\d/u.test(each))) {
-    const readNames = () => new Map(row.allNames.map((name) => [name, []]));
-    ({ rowCount } = findSimilarElements(row.rareTexts[0] ?? '', row.allNames, readNames));
-  }
-  const isNumbered = rowCount > 0;
-  const fieldValues = isNumbered ? readFieldValues(findWholeRow(element, similar.elements)) : '';
-  return { rowCount, fieldValues };
+/** Returns the values of the fields in the row of each element. */
+function readAllValues(similar: SimilarElements): readonly string[] {
+  const { elements } = similar;
+  similar.fieldValues ??= elements.map((each) => readFieldValues(findWholeRow(each, elements)));
+  return similar.fieldValues;
 }
 
-/** Returns whether a numbered element still belongs to the same row as in the snapshot, which contained `formerElement`. */
-export function isSameNumberedRow(
+interface ListedElement extends RememberedRow {
+  text: string;
+  stableText: string;
+  neighbors?: { names: readonly string[] };
+  path?: WeakRef<Element>[];
+  useCount?: number;
+}
+
+/**
+ * Reads the row of an element if it has no name. The number of a row can be in its text, as in “Guest 2”, or in the element's
+ * own text, as in “Remove guest 2”.
+ */
+export function readUnnamedRow(
   element: Element,
-  { rowCount, fieldValues }: NumberedRow,
-  formerElement: Element | undefined,
-  formerRow: NumberedRow,
+  { text, rareTexts, stableText, neighbors, item }: ListedElement,
+  elementsByText: ElementsByText,
+): UnnamedRow | undefined {
+  const similar = findSimilarElements(text, elementsByText, () => elementsByText);
+  // A text without letters isn't a position: the “2” of a calendar or of a list of pages always means the same.
+  let isNumbered = /\p{L}/u.test(text) && similar.isNumbered;
+  // Names such as “web-1” aren't positions either.
+  if (!isNumbered && neighbors && rareTexts.every((each) => /(?<![\p{L}\d-])\d/u.test(each))) {
+    const readNames = () => new Map(neighbors.names.map((name) => [name, []]));
+    ({ isNumbered } = findSimilarElements(rareTexts[0] ?? '', neighbors.names, readNames));
+  }
+  const hasName = item?.words.length || (stableText && /\p{L}/u.test(rareTexts.join(' ')));
+  if (similar.elements.length < 2 || (hasName && !isNumbered)) return undefined;
+  const allValues = readAllValues(similar);
+  const values = allValues[similar.elements.indexOf(element)] ?? '';
+  return isNumbered || values ? { isNumbered, values, allValues } : undefined;
+}
+
+/** Returns whether an element still belongs to the same row as in the snapshot, if this row had no name. */
+export function isInSameUnnamedRow(
+  element: Element,
+  listed: ListedElement,
+  readElements: () => ElementsByText,
 ): boolean {
-  const isSameLength = rowCount === formerRow.rowCount;
-  if (element !== formerElement) return isSameLength && !formerElement?.isConnected;
+  const { text, path, useCount, unnamedRow: former } = listed;
+  if (!former) return true;
+  const elementsByText = readElements();
+  const similar = findSimilarElements(text, elementsByText, () => elementsByText);
+  const allValues = readAllValues(similar);
+  const isSameLength = allValues.length === former.allValues.length;
+  const formerElement = path?.[0]?.deref();
+  if (element !== formerElement)
+    return !former.isNumbered || (isSameLength && !formerElement?.isConnected);
   // The page may have reused the element for another row, which then has other values in its fields.
-  const hasSameValues = fieldValues === formerRow.fieldValues;
-  if (!isSameLength) return hasSameValues && fieldValues !== '';
-  // A button such as “+” can change the values of its own row, and may be clicked several times.
-  return hasSameValues || isLastUsed(element);
+  if (allValues[similar.elements.indexOf(element)] === former.values)
+    return isSameLength || former.values !== '';
+  // A button such as “+” can change the values of its own row. If another row now has the former values, the row has moved.
+  const count = (all: readonly string[]) => all.filter((each) => each === former.values).length;
+  const isMoved = count(allValues) >= count(former.allValues);
+  return isSameLength && !isMoved && isItemInUse(element, listed, useCount);
 }

@@ -3,8 +3,8 @@
  * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
  * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
  * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
- * replace it in a section with the same titles. Text that changes all the time leads to a single refusal. If a row only
- * has a number, its fields must also keep their values.
+ * replace it in a section with the same titles. Text that changes all the time leads to a single refusal. If a row has no
+ * name or only a number, its fields must also keep their values.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { isInCalendarHeader } from './calendars';
@@ -21,7 +21,7 @@ import { readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
 import { getLabels } from './fields';
 import { getLocatorKey, isPosition } from './locate-element';
-import { isSameNumberedRow, type NumberedRow, readNumberedRow } from './numbered-rows';
+import { isInSameUnnamedRow, readUnnamedRow } from './numbered-rows';
 import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
 import {
   countUses,
@@ -38,7 +38,7 @@ import { type RememberedSections, SectionTitles } from './section-titles';
 
 interface RememberedElement extends RememberedRow, RememberedSections {
   /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
-  neighbors?: NumberedRow & { names: readonly string[]; listItems: readonly string[] };
+  neighbors?: { names: readonly string[]; listItems: readonly string[] };
   kind: string;
   text: string;
   fullRowText: string;
@@ -112,7 +112,9 @@ export class ElementIdentifier {
     remembered.delete(key);
     const neighbors = this.readNeighbors(element, identified);
     const [path, useCount] = [getPath(element), countUses()];
-    remembered.set(key, { ...identified, path, neighbors, item, useCount });
+    const listed: RememberedElement = { ...identified, path, neighbors, item, useCount };
+    listed.unnamedRow = readUnnamedRow(element, listed, this.elementsOf(listed.kind));
+    remembered.set(key, listed);
     const [oldest = ''] = remembered.keys();
     if (remembered.size > MAX_REMEMBERED) remembered.delete(oldest);
     return { selector, row: identified.rowName };
@@ -132,10 +134,7 @@ export class ElementIdentifier {
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
     if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
-    const { neighbors } = listed;
-    const isSameRow =
-      !neighbors?.rowCount ||
-      isSameNumberedRow(found, this.readNeighbors(found, listed), former, neighbors);
+    const isSameRow = isInSameUnnamedRow(found, listed, () => this.elementsOf(listed.kind));
     return isSameRow && this.sectionTitles.areSame(found, listed) ? found : null;
   }
 
@@ -221,26 +220,29 @@ export class ElementIdentifier {
   }
 
   private readNeighbors(element: Element, { kind, text, rowHeight }: RememberedElement) {
-    const itsRow = this.rowsAt(rowHeight, kind, text).get(element);
-    const numbered = readNumberedRow(element, text, this.elements[kind] ?? new Map(), itsRow);
+    const names = this.rowsAt(rowHeight, kind, text).get(element)?.allNames ?? [];
     const row = element.closest(LISTS) ? null : getElementAndAncestors(element)[rowHeight];
     const listItems = Array.from(row?.querySelectorAll(LISTS) ?? [], (list) => {
       const items = this.listItems.get(list) ?? readFirstItems(list);
       this.listItems.set(list, items);
       return items;
     }).flat();
-    return { names: itsRow?.allNames ?? [], listItems, ...numbered };
+    return { names, listItems };
   }
 
-  private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
+  private elementsOf(kind: string): Map<string, Element[]> {
     if (!this.elements[kind]) {
       const [tag = ''] = kind.split(' ');
       const all = findElementsByTag(tag).filter((each) => kindOf(each) === kind);
       const visible = all.length > MAX_COMPARED ? [] : all.filter(isVisible);
       this.elements[kind] = Map.groupBy(visible, textOf);
     }
+    return this.elements[kind];
+  }
+
+  private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     const key = `${height} ${kind} ${text}`;
-    this.rows[key] ??= readRows(this.elements[kind].get(text) ?? [], height);
+    this.rows[key] ??= readRows(this.elementsOf(kind).get(text) ?? [], height);
     return this.rows[key];
   }
 }

@@ -2,6 +2,7 @@
 import { ROWS, type Row } from './element-rows';
 import { collectDistinctTexts, withoutMeasurements } from './element-texts';
 import { readEnteredWords } from './entered-words';
+import type { UnnamedRow } from './numbered-rows';
 import { getElementAndAncestors, isWithin } from './page-tree';
 
 export interface Item {
@@ -20,6 +21,8 @@ export interface RememberedRow {
   rareTexts: readonly string[];
   /** Missing if the page was reloaded after the snapshot. */
   item?: Item;
+  /** Missing if the row has a name, or neither a number nor fields. */
+  unnamedRow?: UnnamedRow | undefined;
 }
 
 /** Returns an element's row. If the row has several such elements, returns only the part that belongs to this element. */
@@ -63,18 +66,16 @@ export function isInSameRow(
   return rareTexts.some((each) => texts.includes(read(each)));
 }
 
-/** The element that a tool has clicked or changed last. */
-let lastUsed: WeakRef<Element> | undefined;
-let useCount = 0;
+/** The elements that tools have clicked or changed, in this order. */
+const used: WeakRef<Element>[] = [];
 
 /** Call this right before a tool clicks or changes an element. */
 export function rememberUse(element: Element): void {
-  lastUsed = new WeakRef(element);
-  useCount++;
+  used.push(new WeakRef(element));
 }
 
 /** Returns how often tools have clicked or changed elements of the page. */
-export const countUses = (): number => useCount;
+export const countUses = (): number => used.length;
 
 /** For each element that wasn't found, what the snapshot had recorded about it the first time. */
 const refused = new Map<string, object>();
@@ -89,26 +90,31 @@ export function hasLiveText(listed: { text: string; rowName: string; useCount?: 
   const key = `${listed.text}\n${withoutLiveNumbers(listed.rowName)}`;
   const first = refused.get(key) ?? listed;
   refused.set(key, first);
-  if (first !== listed && listed.useCount === useCount) live.add(key);
+  if (first !== listed && listed.useCount === used.length) live.add(key);
   return live.has(key);
 }
 
-export const isLastUsed = (element: Element): boolean => lastUsed?.deref() === element;
+/** Returns whether tools have used an element's item, starting with the use number `useCount`. By default, this is the last. */
+export function isItemInUse(element: Element, row: RememberedRow, useCount = used.length): boolean {
+  const item = findItem(element, row);
+  const recent = used.slice(Math.max(0, useCount - 1)).map((each) => each.deref());
+  return recent.some((each) => each && isWithin(each, item));
+}
 
 /**
  * Returns whether an element clearly still belongs to the same item. This requires the same text, and the same words in
- * text fields. If a tool has just used the item, its text is expected to change, so only its name has to be the same. The
- * same applies to a numbered row with fields, because the values of these fields are compared separately.
+ * text fields. If a tool has used the item, its text is expected to change, so only its name has to be the same. The same
+ * applies to a numbered row with fields, because the values of these fields are compared separately.
  */
 export function isItemUnchanged(
   element: Element,
-  row: RememberedRow & { neighbors?: { fieldValues: string } },
+  row: RememberedRow & { useCount?: number },
 ): boolean {
-  const used = lastUsed?.deref();
-  const isInUse = used !== undefined && isWithin(used, findItem(element, row));
-  const hasName = isInUse && /\p{L}/u.test(row.rareTexts.join(' '));
-  if (hasName || row.neighbors?.fieldValues) return isInSameRow(element, row);
+  const hasName = isItemInUse(element, row) && /\p{L}/u.test(row.rareTexts.join(' '));
+  if (hasName || (row.unnamedRow?.isNumbered && row.unnamedRow.values))
+    return isInSameRow(element, row);
   if (!row.item?.words.length) return false;
   const current = readItem(element, row);
-  return hasSameWords(current, row) && (isInUse || current.text === row.item.text);
+  const mayChange = isItemInUse(element, row, row.useCount);
+  return hasSameWords(current, row) && (mayChange || current.text === row.item.text);
 }
