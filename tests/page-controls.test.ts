@@ -631,10 +631,7 @@ const SHOPPING = page(
   </script>`,
 );
 
-/**
- * Lists whose rows only differ in a field, and two lists with names and amounts. `show` puts other values into the fields, as
- * when the rows are reordered.
- */
+/** Lists whose rows only differ in a field. `show` puts other values into the fields, as when the rows are reordered. */
 const VOTES = page(
   'Votes',
   `${['<select><option>10<option>20</select>', '<input type="number">', '<textarea></textarea>']
@@ -642,19 +639,77 @@ const VOTES = page(
       const row = `<li>${field} <button onclick="tell(this.parentNode.firstChild.value)">Remove ${'ABC'[list]}</button>`;
       return `<ol>${row.repeat(2)}</ol>`;
     })
-    .join('')}
-  ${['Ann', 'Bob'].map((name, index) => `<p>${name} <i>${5 * index}</i> <button>Add</button></p>`).join('')}
-  ${['Ann', 'Bob'].map((name, index) => `<p><input value="${name}"> <i>${5 * index}</i> <button>+</button></p>`).join('')}
-  <script>
+    .join('')}<script>
     const show = (values) => {
       for (const { children } of document.querySelectorAll('ol')) {
         values.forEach((value, index) => { children[index].firstChild.value = value; });
       }
     };
     show([10, 20]);
-    for (const button of document.querySelectorAll('p button')) {
-      button.onclick = () => { tell(++button.previousElementSibling.textContent); };
-    }
+  </script>`,
+);
+
+/** Products with amounts. A click on “+” also changes the price. After a click on “Add”, the page draws the row again. */
+const STEPPERS = page(
+  'Order',
+  `${['Add', '+']
+    .map((button) =>
+      ['Tea', 'Ink']
+        .map(
+          (name, index) => `<p>${name} <i>${5 * index}</i> <b></b> <button>${button}</button></p>`,
+        )
+        .join(''),
+    )
+    .join('')}<script>
+    onclick = ({ target }) => {
+      if (target.localName !== 'button') return;
+      const row = target.parentNode;
+      const [amount, price] = row.children;
+      tell(++amount.textContent);
+      if (target.textContent === 'Add') row.replaceWith(row.cloneNode(true));
+      else price.textContent = 2.5 * amount.textContent + ' €';
+    };
+  </script>`,
+);
+
+/** Folders with folders inside. If one is removed, the page uses its elements for the next one. */
+const FOLDERS = page(
+  'Folders',
+  `<section>${['Design', 'Build']
+    .map((name) => {
+      const folder = '<div><b></b> <button>Delete</button></div>';
+      return `<div><b>${name}</b> <button>Delete</button><section>${folder.repeat(3)}</section></div>`;
+    })
+    .join('')}</section><script>
+    const [, design, build] = document.querySelectorAll('section');
+    const show = (group, names) => {
+      while (group.children.length > names.length) group.lastChild.remove();
+      names.forEach((name, index) => { group.children[index].firstChild.textContent = name; });
+    };
+    show(design, ['Plans', 'Colors', 'Fonts']);
+    show(build, ['Server', 'Client']);
+    onclick = ({ target }) => tell(target.previousElementSibling.textContent);
+  </script>`,
+);
+
+/** Seats of which none has a text of its own, except for the last one. `show` uses the same rows for other seats. */
+const SEATS = page(
+  'Seats',
+  `<table>${'<tr><td><td><td><button>Cancel</button>'.repeat(5)}</table><script>
+    const show = (seats) => {
+      for (const [index, { cells }] of [...document.querySelectorAll('tr')].entries()) {
+        const [row = 'Free', place = ''] = seats[index] ?? [];
+        cells[0].textContent = row;
+        cells[1].textContent = place;
+      }
+    };
+    const seats = [['Row 5', 'Aisle'], ['Row 5', 'Window'], ['Row 6', 'Aisle'], ['Row 6', 'Window'], ['Row 7', 'Aisle']];
+    show(seats);
+    onclick = ({ target }) => {
+      tell(target.closest('tr').textContent);
+      seats.splice(target.closest('tr').rowIndex, 1);
+      show(seats);
+    };
   </script>`,
 );
 
@@ -939,6 +994,9 @@ beforeAll(async () => {
     '/titled': TITLED,
     '/shopping': SHOPPING,
     '/votes': VOTES,
+    '/steppers': STEPPERS,
+    '/folders': FOLDERS,
+    '/seats': SEATS,
     '/moved-guests': guests('moved'),
     '/reused-guests': guests('reused'),
     '/customers': DETAILS,
@@ -1655,27 +1713,48 @@ describe('after a page has changed, the browser tools', () => {
 
   it('tell rows without names apart by the values of their fields', async () => {
     await open('/votes');
-    const snapshot = await read();
-    const buttons = ['A', 'B', 'C'].map((list) => find(snapshot, `Remove ${list}`));
+    const { elements } = await read();
+    const removes = elements.filter(({ description }: Record<string, string>) =>
+      description?.startsWith('Remove'),
+    );
+    const buttons = removes.map(locatorOf);
+    expect(buttons).toHaveLength(6);
     await runInPage('show([20, 10])');
     for (const button of buttons) expect(await click(button)).toBe('element_changed');
     await runInPage('show([10, 20])');
     // A tool may change the row.
     await call('browser_fill', { ...css('textarea >> nth=0'), value: '30' });
     for (const button of buttons) expect(await click(button)).toBe('');
-    await hears('=30 10 10 30');
+    await hears('=30 10 20 10 20 30 20');
   });
 
   it.each(['Add', '+'])(
-    'use a row again after its amount has changed, and after another row was used: “%s”',
+    'use a row again after it has changed, and after another row was used: “%s”',
     async (name) => {
-      await open('/votes');
-      const { elements } = await read();
-      const buttons = elements.filter((each: Record<string, string>) => each.description === name);
-      for (const row of [0, 1, 0]) expect(await click(locatorOf(buttons[row]))).toBe('');
-      await hears('1 6 2');
+      await open('/steppers');
+      const snapshot = await read();
+      for (const row of ['Tea', 'Ink', 'Tea', 'Tea'])
+        expect(await click(find(snapshot, name, row))).toBe('');
+      await hears('1 6 2 3');
     },
   );
+
+  it('don’t confuse rows that share their rarest text', async () => {
+    await open('/seats');
+    const cancel = find(await read(), 'Cancel', 'Row 5');
+    expect(await click(cancel)).toBe('');
+    expect(await click(cancel)).toBe('element_changed');
+    await hears('Row 5AisleCancel');
+  });
+
+  it('don’t confuse items inside of another item', async () => {
+    await open('/folders');
+    const snapshot = await read();
+    await runInPage(`show(design, ['Colors', 'Fonts'])`);
+    expect(await click(find(snapshot, 'Delete', 'Plans'))).toBe('element_changed');
+    expect(await click(find(snapshot, 'Delete', 'Colors'))).toBe('');
+    await hears('Colors');
+  });
 
   it.each([
     ['/moved-guests', 'Guest 2'],

@@ -1,7 +1,7 @@
 /** Reads the texts of rows, which identify the elements inside them. */
 import { CALENDARS, readDaysOfCalendarAroundElement } from './calendars';
 import { collectDistinctTexts, withoutMeasurements, withoutSmallNumbers } from './element-texts';
-import { getElementAndAncestors } from './page-tree';
+import { getElementAndAncestors, isWithin } from './page-tree';
 
 export const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
 export const DETAILS = 'tr:has(> [colspan]:only-child)';
@@ -22,6 +22,8 @@ export interface Row {
   name: string;
   /** The texts that the fewest other rows have. Empty if they can belong to different elements of the row. */
   rareTexts: readonly string[];
+  /** Whether no other row has these texts. */
+  hasOwnName: boolean;
   /** The first rare text of each row with an element of the same kind and text, without measurements. */
   allNames: readonly string[];
   /** Whether the row contains only texts that the next or previous row has as well. */
@@ -47,7 +49,7 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readDaysOfCalendarAroundElement(box) : '';
     if (height === 0 || month)
-      return { group, text: month, stable: month, names: [] as string[], isRow: true };
+      return { box, group, text: month, stable: month, names: [] as string[], isRow: true };
     const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const readTexts = (without?: Set<Element>) =>
       row.flatMap((each) => collectDistinctTexts(each, without));
@@ -56,12 +58,12 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const stableTexts = lists.length > 0 ? readTexts(new Set(lists)).filter(Boolean) : texts;
     const names = group.length > 1 ? readTexts(partsOf(group, height - 1)) : stableTexts;
     const stable = withoutMeasurements(stableTexts.join('\n'));
-    return { group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
+    return { box, group, text: texts.join('\n'), stable, names, isRow: box.matches(ROWS) };
   });
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   const allNames: string[] = [];
-  for (const [index, { group, text, stable, names, isRow }] of boxes.entries()) {
+  for (const [index, { box, group, text, stable, names, isRow }] of boxes.entries()) {
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rare = names.filter((each) => counts.get(each) === lowest);
     // Texts with measurements change often, so they are only used if the row has no other rare text.
@@ -73,6 +75,7 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
     const textsBetween = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => textsBetween.includes(each))).size > 1;
     const rareTexts = isMixed ? [] : rarest;
+    const hasOwnName = lowest === 1 && rareTexts.length > 0;
     const name = rareTexts.find((each) => /\p{L}{3}/u.test(each)) ?? rareTexts.join(' ');
     allNames.push(withoutMeasurements(rareTexts[0] ?? ''));
     // The first row of a list often just lacks a button, such as “Move up”. This doesn't identify the row.
@@ -80,13 +83,24 @@ export function readRows(elements: readonly Element[], height: number): Map<Elem
       lowest > 1 &&
       names.length > 0 &&
       [boxes[index - 1], boxes[index + 1]].some(
-        (neighbor) => neighbor && names.every((each) => neighbor.names.includes(each)),
+        (neighbor) =>
+          neighbor &&
+          !isWithin(box, neighbor.box) &&
+          names.every((each) => neighbor.names.includes(each)),
       );
     for (const [place, element] of group.entries()) {
       const position = `${place + 1}/${group.length} `;
       const texts = [position + withoutSmallNumbers(text), position + text];
       const stableText = isRow || group.length === 1 ? position + stable : '';
-      rows.set(element, { texts, stableText, name, rareTexts, allNames, hasOnlySharedTexts });
+      rows.set(element, {
+        texts,
+        stableText,
+        name,
+        rareTexts,
+        hasOwnName,
+        allNames,
+        hasOnlySharedTexts,
+      });
     }
   }
   const uses = countAll([...rows.values()].flatMap(({ texts }) => [...new Set(texts)]));

@@ -1,10 +1,10 @@
 /**
  * Finds elements from earlier snapshots and annotations again after the page has changed. Identifies an element by its
  * own text and the text of the row that contains it, including the words in the row's text fields. If several rows share
- * the same text, uses a larger parent's text. While the element itself is still on the page, text in its row may change
- * as long as the row keeps its names, unless the page has reused the element for another item. Another element may only
- * replace it in a section with the same titles. Text that changes all the time leads to a single refusal. If a row has no
- * name or only a number, its fields must also keep their values.
+ * the same text, uses a larger parent's text. Other text in the row may change as long as the row keeps its names, unless
+ * the page now uses the element for another item. If a row has no name or only a number, its fields must keep their values.
+ * Another element may only replace a removed one in a section with the same titles. Text that changes all the time leads to
+ * a single refusal.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { isInCalendarHeader } from './calendars';
@@ -17,16 +17,13 @@ import {
   readFirstItems,
   readRows,
 } from './element-rows';
-import { readElementName } from './element-texts';
 import { findElementsBySelector } from './engine';
-import { getLabels } from './fields';
 import { getLocatorKey, isPosition } from './locate-element';
-import { isInSameUnnamedRow, readUnnamedRow } from './numbered-rows';
-import { findElementsByTag, getElementAndAncestors, isWithin } from './page-tree';
+import { getElementAndAncestors, isWithin } from './page-tree';
 import {
   countUses,
   hasLiveText,
-  hasSameNames,
+  hasSameName,
   hasSameWords,
   type Item,
   isInSameRow,
@@ -35,6 +32,8 @@ import {
   readItem,
 } from './row-items';
 import { type RememberedSections, SectionTitles } from './section-titles';
+import { findVisibleElements, isVisible, kindOf, textOf } from './similar-elements';
+import { isInSameUnnamedRow, readUnnamedRow } from './unnamed-rows';
 
 interface RememberedElement extends RememberedRow, RememberedSections {
   /** The names of all rows with such an element, and the items of the lists in its row. Also missing after a reload. */
@@ -59,26 +58,6 @@ declare global {
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
-/** Elements such as links are only recognized by their text if the page has at most this many elements of that kind. */
-const MAX_COMPARED = 5000;
-
-/** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
-const kindOf = (element: Element) =>
-  element.matches('a,button,input,select,textarea')
-    ? element.localName
-    : [element.localName, element.role, element.matches('[tabindex],[aria-selected]')].join(' ');
-
-/** Leaves out text that often changes: the content of a list, and a count as in "Like (3)". */
-const textOf = (element: Element) =>
-  element.matches(LISTS)
-    ? (element.ariaLabel ?? '')
-    : readElementName(element).replace(/ *\(\d+\)$/, '');
-
-/** An element in a box that is one pixel wide is only for screen readers, so it counts as hidden. */
-const isVisible = (element: Element) =>
-  [element, ...getLabels(element)]
-    .filter((each) => each.checkVisibility({ visibilityProperty: true }))
-    .some((each) => (each as HTMLElement).offsetParent?.clientWidth !== 1);
 
 const getPath = (element: Element) =>
   getElementAndAncestors(element).map((each) => new WeakRef(each));
@@ -111,8 +90,8 @@ export class ElementIdentifier {
     this.snapshot.push([key, identified]);
     remembered.delete(key);
     const neighbors = this.readNeighbors(element, identified);
-    const [path, useCount] = [getPath(element), countUses()];
-    const listed: RememberedElement = { ...identified, path, neighbors, item, useCount };
+    const [path, useCount, readAt] = [getPath(element), countUses(), performance.now()];
+    const listed: RememberedElement = { ...identified, path, neighbors, item, useCount, readAt };
     listed.unnamedRow = readUnnamedRow(element, listed, this.elementsOf(listed.kind));
     remembered.set(key, listed);
     const [oldest = ''] = remembered.keys();
@@ -133,9 +112,14 @@ export class ElementIdentifier {
     if (isWatched && unchanged && isInSameRow(unchanged, listed)) return unchanged;
     const isSame = unchanged && isVisible(unchanged) && isItemUnchanged(unchanged, listed);
     const found = isSame ? unchanged : this.findByText(listed, isWatched);
-    if (!found || !hasSameWords(readItem(found, listed), listed)) return null;
-    const isSameRow = isInSameUnnamedRow(found, listed, () => this.elementsOf(listed.kind));
-    return isSameRow && this.sectionTitles.areSame(found, listed) ? found : null;
+    if (!found || !this.hasSameValues(found, listed)) return null;
+    const isUsed = listed.useCount !== countUses();
+    return this.sectionTitles.areSame(found, listed, isUsed) ? found : null;
+  }
+
+  private hasSameValues(element: Element, listed: RememberedElement): boolean {
+    if (!hasSameWords(readItem(element, listed), listed)) return false;
+    return isInSameUnnamedRow(element, listed, () => this.elementsOf(listed.kind));
   }
 
   /** Finds an element although the text around it changes all the time. One of the rare texts in its row is enough. */
@@ -144,7 +128,7 @@ export class ElementIdentifier {
     const isSame = former?.isConnected && isVisible(former) && textOf(former) === listed.text;
     const isInRow = isSame && isInSameRow(former, listed, true);
     const found = isInRow ? former : this.findByText(listed, true, true);
-    return found && hasSameWords(readItem(found, listed), listed) ? found : null;
+    return found && this.hasSameValues(found, listed) ? found : null;
   }
 
   private findByText(listed: RememberedElement, isLenient: boolean, isLive = false) {
@@ -159,15 +143,18 @@ export class ElementIdentifier {
     };
     const isSimilar = (each: Element) => {
       const row = rows.get(each);
-      return hasSameNames(row, listed) || (stableText && row?.stableText === stableText);
+      return hasSameName(row, listed) || (stableText && row?.stableText === stableText);
     };
     if (former && isSame(former)) return former;
-    if (former && isSimilar(former) && this.isForSameItem(former, listed)) return former;
+    const isRenewed = (each: Element) => isSimilar(each) && this.isForSameItem(each, listed);
+    if (former && isRenewed(former)) return former;
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     // If the tool only waits, or if the text changes all the time, the row of a new element just needs one rare text.
     const same = [...rows.keys()].filter(
       (each) =>
-        isSame(each) || (isLenient && rareTexts.length > 0 && isInSameRow(each, listed, isLive)),
+        isSame(each) ||
+        isRenewed(each) ||
+        (isLenient && rareTexts.length > 0 && isInSameRow(each, listed, isLive)),
     );
     const [found = null] = same;
     // Nothing may replace a hidden element, and only an element in the same section may replace a removed one.
@@ -188,6 +175,7 @@ export class ElementIdentifier {
       rowText: '',
       fullRowText: '',
       rareTexts: [] as readonly string[],
+      hasOwnName: false,
       stableText: '',
       rowName: '',
       ...this.sectionTitles.readAll(element),
@@ -195,12 +183,19 @@ export class ElementIdentifier {
     for (let rowHeight = getRowHeight(element, text); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return identified;
-      const { uniqueText: rowText = '', stableText, name, rareTexts } = row;
+      const { uniqueText: rowText = '', stableText, name, rareTexts, hasOwnName } = row;
       const [shortRowText, fullRowText] = row.texts;
       const isAlone = shortRowText?.startsWith('1/1 ');
       if (!identified.rowName || isAlone) identified.rowName = name || identified.rowName;
       if (!identified.rowText || stableText)
-        Object.assign(identified, { rowHeight, rowText, fullRowText, rareTexts, stableText });
+        Object.assign(identified, {
+          rowHeight,
+          rowText,
+          fullRowText,
+          rareTexts,
+          hasOwnName,
+          stableText,
+        });
       if (identified.rowText && (stableText || !isAlone)) return identified;
     }
   }
@@ -231,12 +226,7 @@ export class ElementIdentifier {
   }
 
   private elementsOf(kind: string): Map<string, Element[]> {
-    if (!this.elements[kind]) {
-      const [tag = ''] = kind.split(' ');
-      const all = findElementsByTag(tag).filter((each) => kindOf(each) === kind);
-      const visible = all.length > MAX_COMPARED ? [] : all.filter(isVisible);
-      this.elements[kind] = Map.groupBy(visible, textOf);
-    }
+    this.elements[kind] ??= findVisibleElements(kind);
     return this.elements[kind];
   }
 

@@ -2,8 +2,8 @@
 import { ROWS, type Row } from './element-rows';
 import { collectDistinctTexts, withoutMeasurements } from './element-texts';
 import { readEnteredWords } from './entered-words';
-import type { UnnamedRow } from './numbered-rows';
 import { getElementAndAncestors, isWithin } from './page-tree';
+import type { UnnamedRow } from './unnamed-rows';
 
 export interface Item {
   /** The item's text, without measurements. */
@@ -19,8 +19,14 @@ export interface RememberedRow {
   rowText: string;
   /** The texts in the row that the fewest other rows have, such as a person's name. */
   rareTexts: readonly string[];
+  /** Whether no other row had these texts. */
+  hasOwnName: boolean;
   /** Missing if the page was reloaded after the snapshot. */
   item?: Item;
+  /** The time of the snapshot. Also missing after a reload. */
+  readAt?: number;
+  /** How often tools had used elements of the page before the snapshot. Also missing after a reload. */
+  useCount?: number;
   /** Missing if the row has a name, or neither a number nor fields. */
   unnamedRow?: UnnamedRow | undefined;
 }
@@ -42,9 +48,11 @@ export function readItem(element: Element, row: RememberedRow): Item {
 export const hasSameWords = (current: Item, { item }: { item?: Item }): boolean =>
   !item || item.words.every((each) => current.words.includes(each));
 
-/** Returns whether the texts that identify a row are still the same, whatever else in the row has changed. */
-export const hasSameNames = (current: Row | undefined, { rareTexts }: RememberedRow): boolean =>
-  rareTexts.length > 0 && current?.rareTexts.join('\n') === rareTexts.join('\n');
+/** Returns whether a row still has its own name, whatever else in the row has changed. */
+export const hasSameName = (
+  current: Row | undefined,
+  { rareTexts, hasOwnName }: RememberedRow,
+): boolean => hasOwnName && current?.rareTexts.join('\n') === rareTexts.join('\n');
 
 /** Replaces the numbers that can change by themselves, as in “Tea 08:47” and “3 shares, worth 169.38”. */
 const withoutLiveNumbers = (text: string) =>
@@ -77,8 +85,8 @@ export function rememberUse(element: Element): void {
 /** Returns how often tools have clicked or changed elements of the page. */
 export const countUses = (): number => used.length;
 
-/** For each element that wasn't found, what the snapshot had recorded about it the first time. */
-const refused = new Map<string, object>();
+/** When each element wasn't found for the first time. */
+const refusedAt = new Map<string, number>();
 /** The elements around which text changes all the time, such as a price or the time on a stopwatch. */
 const live = new Set<string>();
 
@@ -86,18 +94,18 @@ const live = new Set<string>();
  * Call this if an element from a snapshot isn't found. Returns whether the text around it changes all the time. This is the
  * case if the agent had read the page again after a refusal, and the element can't be found although no tool was used since.
  */
-export function hasLiveText(listed: { text: string; rowName: string; useCount?: number }): boolean {
+export function hasLiveText(listed: RememberedRow & { text: string; rowName: string }): boolean {
   const key = `${listed.text}\n${withoutLiveNumbers(listed.rowName)}`;
-  const first = refused.get(key) ?? listed;
-  refused.set(key, first);
-  if (first !== listed && listed.useCount === used.length) live.add(key);
+  const firstTime = refusedAt.get(key) ?? performance.now();
+  refusedAt.set(key, firstTime);
+  if ((listed.readAt ?? 0) > firstTime && listed.useCount === used.length) live.add(key);
   return live.has(key);
 }
 
-/** Returns whether tools have used an element's item, starting with the use number `useCount`. By default, this is the last. */
-export function isItemInUse(element: Element, row: RememberedRow, useCount = used.length): boolean {
+/** Returns whether a tool has used an element's item since the snapshot, or right before it. */
+export function isItemInUse(element: Element, row: RememberedRow): boolean {
   const item = findItem(element, row);
-  const recent = used.slice(Math.max(0, useCount - 1)).map((each) => each.deref());
+  const recent = used.slice(Math.max(0, (row.useCount ?? 0) - 1)).map((each) => each.deref());
   return recent.some((each) => each && isWithin(each, item));
 }
 
@@ -106,15 +114,12 @@ export function isItemInUse(element: Element, row: RememberedRow, useCount = use
  * text fields. If a tool has used the item, its text is expected to change, so only its name has to be the same. The same
  * applies to a numbered row with fields, because the values of these fields are compared separately.
  */
-export function isItemUnchanged(
-  element: Element,
-  row: RememberedRow & { useCount?: number },
-): boolean {
-  const hasName = isItemInUse(element, row) && /\p{L}/u.test(row.rareTexts.join(' '));
+export function isItemUnchanged(element: Element, row: RememberedRow): boolean {
+  const isUsed = isItemInUse(element, row);
+  const hasName = isUsed && row.hasOwnName && /\p{L}/u.test(row.rareTexts.join(' '));
   if (hasName || (row.unnamedRow?.isNumbered && row.unnamedRow.values))
     return isInSameRow(element, row);
   if (!row.item?.words.length) return false;
   const current = readItem(element, row);
-  const mayChange = isItemInUse(element, row, row.useCount);
-  return hasSameWords(current, row) && (mayChange || current.text === row.item.text);
+  return hasSameWords(current, row) && (isUsed || current.text === row.item.text);
 }

@@ -2,14 +2,11 @@ import { isInCalendarHeader } from './calendars';
 import { DialogTexts, findDialog } from './dialog-texts';
 import { readAriaName, readElementName, withoutSmallNumbers } from './element-texts';
 import { getElementAndAncestors } from './page-tree';
-import { countUses } from './row-items';
 
 /** What a snapshot says about the sections that contain an element. */
 export interface RememberedSections {
   /** The element and all its ancestors. Missing if the page was reloaded after the snapshot. */
   path?: WeakRef<Element>[];
-  /** How often tools had used elements of the page before the snapshot. Also missing after a reload. */
-  useCount?: number;
   /** The titles of the sections, such as headings and the name of the element's tab. */
   sectionTitles: string;
   /** The text of the dialog or notification that contains the element. */
@@ -35,9 +32,8 @@ export class SectionTitles {
    * or dialog, tools may have changed its titles or text since then, for example by clicking “Next”. A new dialog with the
    * same text may only be used if a tool may have opened it.
    */
-  areSame(element: Element, listed: RememberedSections): boolean {
+  areSame(element: Element, listed: RememberedSections, isUsed: boolean): boolean {
     const former = listed.path?.map((each) => each.deref()) ?? [];
-    const isUsed = listed.useCount !== countUses();
     const dialog = findDialog(element);
     const isOpen = dialog ? former.includes(dialog) : !listed.dialogText;
     const hasSameText = this.dialogTexts.read(element) === listed.dialogText;

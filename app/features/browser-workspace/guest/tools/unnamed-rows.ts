@@ -77,7 +77,6 @@ interface ListedElement extends RememberedRow {
   stableText: string;
   neighbors?: { names: readonly string[] };
   path?: WeakRef<Element>[];
-  useCount?: number;
 }
 
 /**
@@ -97,9 +96,13 @@ export function readUnnamedRow(
     const readNames = () => new Map(neighbors.names.map((name) => [name, []]));
     ({ isNumbered } = findSimilarElements(rareTexts[0] ?? '', neighbors.names, readNames));
   }
-  const hasName = item?.words.length || (stableText && /\p{L}/u.test(rareTexts.join(' ')));
+  const hasName = stableText && /\p{L}/u.test(rareTexts.join(' '));
   if (similar.elements.length < 2 || (hasName && !isNumbered)) return undefined;
   const allValues = readAllValues(similar);
+  // A word that only this row's text fields contain is a name, too.
+  const isOwn = (word: string) =>
+    allValues.filter((each) => each.toLowerCase().includes(word)).length === 1;
+  if (!isNumbered && item?.words.some(isOwn)) return undefined;
   const values = allValues[similar.elements.indexOf(element)] ?? '';
   return isNumbered || values ? { isNumbered, values, allValues } : undefined;
 }
@@ -110,7 +113,7 @@ export function isInSameUnnamedRow(
   listed: ListedElement,
   readElements: () => ElementsByText,
 ): boolean {
-  const { text, path, useCount, unnamedRow: former } = listed;
+  const { text, path, unnamedRow: former } = listed;
   if (!former) return true;
   const elementsByText = readElements();
   const similar = findSimilarElements(text, elementsByText, () => elementsByText);
@@ -125,5 +128,5 @@ export function isInSameUnnamedRow(
   // A button such as “+” can change the values of its own row. If another row now has the former values, the row has moved.
   const count = (all: readonly string[]) => all.filter((each) => each === former.values).length;
   const isMoved = count(allValues) >= count(former.allValues);
-  return isSameLength && !isMoved && isItemInUse(element, listed, useCount);
+  return isSameLength && !isMoved && isItemInUse(element, listed);
 }
