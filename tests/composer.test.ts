@@ -36,7 +36,8 @@ it('a formatted prompt is sent as Markdown, and the Up key restores the formatte
   await page.keyboard.type('another');
   await page.getByRole('button', { name: 'Send message' }).click();
   await expect.poll(() => handed(page)).toHaveLength(2);
-  await page.keyboard.type('begun');
+  // Types as slowly as a person, because the editor ignores movements of the caret right after it has received the focus.
+  await page.keyboard.type('begun', { delay: 30 });
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowUp');
   await expect.poll(() => field.textContent()).toBe('another');
